@@ -1,0 +1,22 @@
+// Short names for Arrow's shared objects, and memory from Arrow's pool.
+#pragma once
+
+#include <arrow/type_fwd.h>
+
+#include <memory>
+
+namespace quorvane {
+
+using ArrayPtr = std::shared_ptr<arrow::Array>;
+using BatchPtr = std::shared_ptr<arrow::RecordBatch>;
+using BufferPtr = std::shared_ptr<arrow::Buffer>;
+using TypePtr = std::shared_ptr<arrow::DataType>;
+using ArrowSchemaPtr = std::shared_ptr<arrow::Schema>;
+
+/// Returns a writable buffer, aligned to 64 bytes and not initialised.
+BufferPtr allocate_buffer(size_t bytes);
+
+/// Makes Arrow's compute kernels available. Every entry to the system calls it once.
+void initialize_arrow();
+
+}  // namespace quorvane

@@ -1,0 +1,56 @@
+// A map that forgets its least recently used entries when their weights pass a limit.
+// It has no lock of its own.
+#pragma once
+
+#include <cstddef>
+#include <list>
+#include <unordered_map>
+
+namespace quorvane {
+
+template <class Key, class T, class Hash = std::hash<Key>>
+class BoundedCache {
+ public:
+  explicit BoundedCache(size_t capacity) : capacity_(capacity) {}
+
+  /// Returns the entry, valid until the next `put`, or null.
+  T* find(const Key& key) {
+    auto found = places_.find(key);
+    if (found == places_.end()) return nullptr;
+    entries_.splice(entries_.begin(), entries_, found->second);
+    return &found->second->value;
+  }
+
+  /// Adds or replaces an entry. One that is heavier than the whole cache is not kept.
+  void put(const Key& key, T value, size_t weight = 1) {
+    erase(key);
+    if (weight > capacity_) return;
+    while (weight_ + weight > capacity_) erase(entries_.back().key);
+    entries_.push_front({key, std::move(value), weight});
+    places_.emplace(key, entries_.begin());
+    weight_ += weight;
+  }
+
+  void erase(const Key& key) {
+    auto found = places_.find(key);
+    if (found == places_.end()) return;
+    auto entry = found->second;
+    weight_ -= entry->weight;
+    places_.erase(found);
+    entries_.erase(entry);
+  }
+
+ private:
+  struct Entry {
+    Key key;
+    T value;
+    size_t weight;
+  };
+
+  size_t capacity_;
+  size_t weight_ = 0;
+  std::list<Entry> entries_;  // The most recently used comes first.
+  std::unordered_map<Key, typename std::list<Entry>::iterator, Hash> places_;
+};
+
+}  // namespace quorvane

@@ -1,0 +1,34 @@
+// The switch with which tests make the n-th write, memory charge or look at the cancel flag go
+// wrong. Unarmed, it costs one load. It is shared by all threads of the process.
+#pragma once
+
+#include <cstdint>
+
+namespace quorvane {
+
+enum class FaultSite {
+  file_change,  // Every create, write, cut, sync, rename and removal.
+  memory_charge,
+  cancel_check,
+};
+
+enum class Fault {
+  none,
+  fail,           // The call fails and has done nothing.
+  half,           // A write stores half of its bytes, then fails.
+  exit,           // The process ends before the call, with kFaultExitCode.
+  half_then_exit  // A write stores half of its bytes, then the process ends.
+};
+
+inline constexpr int kFaultExitCode = 77;
+
+/// Lets `skip` passes of the site succeed and gives the next one the fault, once.
+void arm_fault(FaultSite, uint64_t skip, Fault);
+
+/// Disarms the switch and tells whether the fault had struck.
+bool disarm_fault();
+
+/// Counts one pass of the site and returns what is to go wrong with it.
+Fault next_fault(FaultSite);
+
+}  // namespace quorvane

@@ -1,0 +1,165 @@
+// Files, mappings and file locks. Every change to the file system goes through here, and past the
+// fault switch. A refusal of the operating system is an Error that names the file.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "base/work.h"
+
+namespace quorvane {
+
+using Path = std::filesystem::path;
+
+/// Says whether a change must be on stable storage before the call returns.
+enum class Sync : bool { no, yes };
+
+/// Tells one state of a file from another without reading it.
+struct FileStamp {
+  uint64_t device = 0;
+  uint64_t inode = 0;
+  uint64_t size = 0;
+  int64_t modified_nanoseconds = 0;
+
+  bool same_file(const FileStamp& other) const { return device == other.device && inode == other.inode; }
+  bool operator==(const FileStamp&) const = default;
+};
+
+enum class LockMode { shared, exclusive };
+
+/// Is an open file, closed on exec. Reads and writes name their offset, so threads may share it.
+class File {
+ public:
+  enum class Mode {
+    read,
+    write,       // Reads and writes a file that exists.
+    create,      // Does the same, and creates the file if it is missing.
+    create_new,  // Creates it, or fails with the kind already_exists.
+  };
+
+  File(const Path&, Mode);
+  static std::optional<File> open_if_exists(const Path&, Mode);
+  File(File&&) noexcept;
+  File& operator=(File&&) noexcept;
+  ~File();
+
+  const Path& path() const { return path_; }
+  FileStamp stamp() const;
+  uint64_t size() const { return stamp().size; }
+
+  /// Reads `length` bytes, or fewer where the file ends, and returns how many.
+  size_t read_into(uint64_t offset, char* out, size_t length) const;
+  /// Does the same into a string; the default reads to the end.
+  std::string read(uint64_t offset = 0, uint64_t length = UINT64_MAX) const;
+
+  void write(uint64_t offset, std::string_view bytes);
+  void resize(uint64_t size);
+  void sync();
+
+  /// Takes the advisory lock if it is free. It belongs to this File: another File on the same path
+  /// is shut out, in this process too, but another thread that uses this one is not.
+  bool try_lock(LockMode);
+  void unlock();
+
+ private:
+  friend class Mapping;
+  File(Path path, int descriptor) : path_(std::move(path)), descriptor_(descriptor) {}
+
+  Path path_;
+  int descriptor_;
+};
+
+/// Shows the first `size` bytes of a file in memory, shared with all processes. It outlives the File.
+class Mapping {
+ public:
+  enum class Access { read, write };
+
+  Mapping() = default;
+  Mapping(const File&, uint64_t size, Access = Access::read);
+  Mapping(Mapping&&) noexcept;
+  Mapping& operator=(Mapping&&) noexcept;
+  ~Mapping();
+
+  std::string_view bytes() const { return {data_, size_}; }
+  char* writable_bytes() const { return data_; }
+
+ private:
+  char* data_ = nullptr;
+  size_t size_ = 0;
+};
+
+/// Polls `try_lock` until it succeeds, the work is cancelled, or its deadline passes with
+/// "Database is locked (waited {}ms): {path}".
+void wait_for_lock(const Path&, Work&, FunctionRef<bool()> try_lock);
+
+/// Holds the advisory lock of a file, which must outlive it.
+class FileLock {
+ public:
+  FileLock(File&, LockMode, Work&);
+  FileLock(const FileLock&) = delete;
+  ~FileLock() { file_.unlock(); }
+
+ private:
+  File& file_;
+};
+
+/// Returns nothing where there is no such file.
+std::optional<FileStamp> file_stamp(const Path&);
+std::optional<std::string> read_file(const Path&);
+
+/// Returns the sorted names in a directory; none where there is no such directory.
+std::vector<std::string> list_directory(const Path&);
+
+/// Creates the directory and those above it, where missing.
+void make_directories(const Path&);
+
+/// Removes a file and tells whether there was one.
+bool remove_file(const Path&);
+
+/// Removes a directory with all that it holds, if it exists.
+void remove_tree(const Path&);
+
+/// Gives a file another name in one step, replacing what had that name.
+void rename_file(const Path& from, const Path& to);
+
+/// Does the same, but fails with the kind already_exists if the name is taken.
+void rename_file_if_free(const Path& from, const Path& to);
+
+/// Puts the creation, renaming or removal of `file` on stable storage.
+void sync_directory_of(const Path& file);
+
+/// Returns "{path}.{process id}.{counter}.tmp".
+Path unique_temp_file_name(const Path&);
+
+/// Is a new file beside `target` that takes its place when complete and vanishes otherwise.
+/// It stays locked while it is written, which tells it from the remains of a dead process.
+class TemporaryFile {
+ public:
+  explicit TemporaryFile(Path target);
+  TemporaryFile(const TemporaryFile&) = delete;
+  ~TemporaryFile();
+
+  File& file() { return file_; }
+
+  /// Renames the file to the target. Sync::yes syncs the file before and the directory after.
+  void replace_target(Sync);
+  /// Does the same, but fails with the kind already_exists if there is a target.
+  void create_target(Sync);
+
+ private:
+  void install(Sync, void (*rename)(const Path&, const Path&));
+
+  Path target_;
+  File file_;
+  bool installed_ = false;
+};
+
+/// Gives a small file new contents in one step: readers see the old bytes or the new ones.
+void replace_file(const Path&, std::string_view bytes, Sync);
+
+}  // namespace quorvane

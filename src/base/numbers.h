@@ -1,0 +1,47 @@
+// Numbers to text and back, and the one conversion from floats to integers.
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace quorvane {
+
+/// Bounds the length of any number's text: the smallest double has 323 zeros behind the point.
+inline constexpr size_t kMaxNumberText = 352;
+
+/// Writes the shortest digits that read back as the same number, without exponent or needless
+/// point ("2", "-0", "0.0000001", "NaN", "-inf"), and returns their end.
+/// T is int64_t, uint64_t, float or double.
+template <class T>
+char* write_number(char* out, T number);
+
+template <class T>
+std::string number_to_text(T number) {
+  char text[kMaxNumberText];
+  return {text, write_number(text, number)};
+}
+
+/// Reads a whole text as one number: an optional sign, no blanks. An integer out of range is no
+/// number; a float out of range is infinite or zero. Floats also take "inf", "infinity" and "nan".
+/// T is int32_t, uint32_t, int64_t, uint64_t, float or double.
+template <class T>
+std::optional<T> parse_number(std::string_view);
+
+/// Cuts towards zero, stops at the ends of T, and turns NaN into 0.
+template <std::integral T>
+constexpr T saturate(double number) {
+  using Limits = std::numeric_limits<T>;
+  if (number != number) return 0;
+  if (number <= static_cast<double>(Limits::min())) return Limits::min();
+  if (number >= static_cast<double>(Limits::max())) return Limits::max();
+  return static_cast<T>(number);
+}
+
+/// Returns how many pieces of `size` hold `count` things.
+constexpr uint64_t divide_up(uint64_t count, uint64_t size) { return count / size + (count % size != 0); }
+
+}  // namespace quorvane

@@ -1,0 +1,64 @@
+// Parallel loops on the one pool of the process.
+//
+// Tasks start in input order. If some fail, the error of the first in input order is thrown, after
+// all that were started have ended; "query cancelled" wins over it. A thread that waits for a loop
+// helps only with that loop, so loops may nest and may run under a lock.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "base/work.h"
+
+namespace quorvane {
+
+/// Calls task(0) … task(tasks - 1), and looks at the cancel flag before each.
+void parallel_for(Work&, size_t tasks, FunctionRef<void(size_t)> task);
+
+/// Returns the results of task(0) … task(tasks - 1) in that order.
+template <class F>
+auto map_ordered(Work& work, size_t tasks, F&& task) {
+  using Result = decltype(task(size_t{}));
+  std::vector<std::optional<Result>> slots(tasks);
+  parallel_for(work, tasks, [&](size_t i) { slots[i].emplace(task(i)); });
+  std::vector<Result> results;
+  results.reserve(tasks);
+  for (auto& slot : slots) results.push_back(std::move(*slot));
+  return results;
+}
+
+/// Returns how many threads can work on one loop. It sizes scratch memory; it never decides how
+/// work is cut, since answers must not depend on the machine.
+size_t lane_count();
+
+/// Returns a number below lane_count() that no other thread working for the same call has.
+size_t current_lane();
+
+/// Lets at most `lanes` threads work on a loop, or all for 0. Tests use it.
+void limit_lanes(size_t lanes);
+
+/// Holds one T for each lane of one call, made when the lane first asks for it.
+template <class T>
+class PerLane {
+ public:
+  template <class Make>
+  T& local(Make&& make) {
+    auto& slot = slots_[current_lane()].value;
+    if (!slot) slot.emplace(make());
+    return *slot;
+  }
+
+ private:
+  struct alignas(64) Slot {
+    std::optional<T> value;
+  };
+  std::vector<Slot> slots_{lane_count()};
+};
+
+/// Registers what a forked child must do first. Only the forking thread lives on there, and any
+/// mutex may have been copied in its locked state: replace such things, don't lock them.
+void after_fork(std::function<void()> in_child);
+
+}  // namespace quorvane
