@@ -1,0 +1,20 @@
+// Many arrays to one, with one copy: sizes first, then every part writes straight into its place.
+//
+// Parts of text or bytes may come in any encoding, dictionaries too. The result is plain, and has
+// the Large form of its type from 2 GiB on.
+#pragma once
+
+#include <span>
+
+#include "base/arrow.h"
+#include "base/work.h"
+
+namespace quorvane {
+
+/// Returns the rows of all parts, in order. `type` is their plain type.
+ArrayPtr concatenate(const TypePtr& type, std::span<const ArrayPtr> parts, Work&);
+
+/// Does the same for every column; the fields of the result are those of `schema`.
+BatchPtr concatenate(const ArrowSchemaPtr& schema, std::span<const BatchPtr> parts, Work&);
+
+}  // namespace quorvane

@@ -1,0 +1,29 @@
+// Which rows of a batch, a chunk or a segment somebody asks for.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+
+namespace quorvane {
+
+/// Bounds the rows that one `Rows` can pick from.
+inline constexpr int64_t kPickableRows = 65536;
+
+inline constexpr uint64_t kNoLimit = std::numeric_limits<uint64_t>::max();
+
+/// Names `count` rows: those from `first` on or, with `picked`, the rows first + picked[i].
+/// Picked rows ascend and don't repeat. They are borrowed.
+struct Rows {
+  int64_t first = 0;
+  int64_t count = 0;
+  const uint16_t* picked = nullptr;
+
+  int64_t operator[](int64_t i) const { return first + (picked ? picked[i] : i); }
+
+  /// Returns `length` of these rows, from the `offset`-th on.
+  Rows slice(int64_t offset, int64_t length) const {
+    return picked ? Rows{first, length, picked + offset} : Rows{first + offset, length};
+  }
+};
+
+}  // namespace quorvane

@@ -1,0 +1,69 @@
+// The part of a WHERE that a scan answers on the encoded chunks: tests of one column each against
+// constants, under AND and OR. There is no NOT above the tests, so a row simply passes or doesn't.
+//
+// Constants have the form in which the column is stored, so that nothing is rounded: int64_t for
+// integers, dates (days), timestamps (microseconds) and booleans (0 and 1), double for floats,
+// std::string for text and bytes. Whoever builds a test brings its constants to that form: on an
+// integer column `> 17.5` is `>= 18`. Blobs and vectors can only be tested for NULL.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+namespace quorvane {
+
+template <class T>
+struct Bound {
+  T value;
+  bool open = false;  // The value itself lies outside.
+};
+
+/// Accepts the values between the bounds; `= c` has the closed bound c on both sides. NaN lies in
+/// no range, and no value lies in a range with a bound of NaN. -0.0 equals 0.0.
+template <class T>
+struct Range {
+  std::optional<Bound<T>> low, high;
+};
+
+/// Accepts the listed values, which may come in any order. NaN equals nothing.
+template <class T>
+struct OneOf {
+  std::vector<T> values;
+};
+
+/// Accepts the texts that the function accepts. It is asked once for each entry of a dictionary,
+/// else once for each row, from many threads at once, and it doesn't fail.
+struct TextMatch {
+  std::function<bool(std::string_view)> matches;
+};
+
+struct AnyValue {};
+
+using Accepted = std::variant<AnyValue, Range<int64_t>, Range<double>, Range<std::string>, OneOf<int64_t>,
+                              OneOf<double>, OneOf<std::string>, TextMatch>;
+
+/// IS NOT NULL is {column, AnyValue{}}; IS NULL is the same, negated and with `null_passes`.
+struct ColumnTest {
+  int column = 0;  // Counts as in ReadSpec::columns.
+  Accepted accepted;
+  bool negated = false;  // The values that are not accepted pass instead, NaN among them.
+  bool null_passes = false;
+};
+
+/// Joins tests and further filters. All of nothing lets every row pass, any of nothing lets none.
+struct Filter {
+  enum class Needs { all, any };
+
+  Needs needs = Needs::all;
+  std::vector<ColumnTest> tests;
+  std::vector<Filter> parts;
+
+  bool passes_every_row() const { return needs == Needs::all && tests.empty() && parts.empty(); }
+};
+
+}  // namespace quorvane
