@@ -1,0 +1,41 @@
+#include "data/schema.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+
+namespace quorvane {
+
+std::optional<size_t> TableSchema::column_index_by_name(std::string_view name) const {
+  auto found = std::ranges::find(columns, name, &Column::name);
+  if (found == columns.end()) return std::nullopt;
+  return found - columns.begin();
+}
+
+size_t TableSchema::add_column(Column column) {
+  if (auto position = column_index_by_name(column.name)) return *position;
+  columns.push_back(std::move(column));
+  return columns.size() - 1;
+}
+
+void TableSchema::add_vector_derivation(VectorDerivation derivation) {
+  const auto& [source_name, target_name, version] = derivation;
+  if (source_name == target_name)
+    throw Error{ErrorKind::invalid_input, "quantized vector source and target columns must differ"};
+  auto source = column_index_by_name(source_name);
+  if (!source) throw Error{ErrorKind::not_found, "source vector column '", source_name, "' not found"};
+  auto target = column_index_by_name(target_name);
+  if (!target) throw Error{ErrorKind::not_found, "quantized vector target column '", target_name, "' not found"};
+
+  ColumnType source_type = columns[*source].type;
+  if (!is_vector(source_type) || traits(source_type).codec > VectorCodec::bfloat16)
+    throw Error{ErrorKind::invalid_input, "column '", source_name, "' is not a rescore-capable vector source"};
+  ColumnType target_type = columns[*target].type;
+  if (!is_vector(target_type) || target_type == ColumnType::float32_vector)
+    throw Error{ErrorKind::invalid_input, "column '", target_name, "' is not a quantized vector target"};
+  if (std::ranges::count(vector_derivations, target_name, &VectorDerivation::target))
+    throw Error{ErrorKind::already_exists, "quantized vector target '", target_name, "' is already registered"};
+  vector_derivations.push_back(std::move(derivation));
+}
+
+}  // namespace quorvane
