@@ -1,0 +1,208 @@
+#include "data/take_rows.h"
+
+#include <arrow/array.h>
+#include <arrow/compute/api_vector.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <numeric>
+
+#include "base/error.h"
+#include "base/numbers.h"
+#include "base/parallel.h"
+#include "data/array_writer.h"
+#include "data/text_column.h"
+
+namespace quorvane {
+namespace {
+
+/// Is a multiple of 64, so that no two tasks write to one word of a bitmap.
+constexpr size_t kRowsPerTask = 32768;
+
+/// Gathers one list of rows from any number of arrays.
+template <class Index>
+class Gatherer {
+ public:
+  /// Works in parallel if it is given a `work`.
+  Gatherer(std::span<const Index> rows, int64_t first, Work* work) : rows_(rows), first_(first), work_(work) {
+    if constexpr (sizeof(Index) == sizeof kNoRow) {
+      unsigned missing = 0;
+      for (Index row : rows) missing |= row == kNoRow;
+      has_missing_ = missing;
+    }
+  }
+
+  ArrayPtr from(const arrow::Array& array) const {
+    const arrow::ArrayData& data = *array.data();
+    arrow::Type::type id = array.type_id();
+    if (array.length() == 0 || id == arrow::Type::NA) return make_null_array(array.type(), size());
+    if (arrow::is_base_binary_like(id)) return texts(array);
+    if (id == arrow::Type::BOOL) return make_array(data.type, size(), bits(data, 1), validity(data));
+
+    BufferPtr values = arrow::is_fixed_width(id) ? fixed_values(data) : nullptr;
+    if (!values) return nested(array);
+    auto result = arrow::ArrayData::Make(data.type, size(), {validity(data), std::move(values)});
+    result->dictionary = data.dictionary;
+    return arrow::MakeArray(result);
+  }
+
+ private:
+  int64_t size() const { return rows_.size(); }
+  size_t task_count() const { return divide_up(rows_.size(), kRowsPerTask); }
+  bool is_missing(size_t i) const { return sizeof(Index) == sizeof kNoRow && rows_[i] == kNoRow; }
+
+  void in_tasks(FunctionRef<void(size_t begin, size_t end)> run) const {
+    auto task = [&](size_t i) { run(i * kRowsPerTask, std::min((i + 1) * kRowsPerTask, rows_.size())); };
+    if (work_ && task_count() > 1) return parallel_for(*work_, task_count(), task);
+    for (size_t i = 0; i < task_count(); ++i) task(i);
+  }
+
+  /// Gathers from one of the array's bitmaps; one that is absent counts as all ones.
+  BufferPtr bits(const arrow::ArrayData& data, int buffer) const {
+    const auto* from = data.GetValues<uint8_t>(buffer, 0);
+    int64_t first = data.offset + first_;
+    Bitmap out(size(), false);
+    in_tasks([&](size_t begin, size_t end) {
+      for (size_t start = begin; start < end; start += 64) {
+        uint64_t word = 0;
+        for (size_t i = start; i < std::min(start + 64, end); ++i)
+          word |= uint64_t{!is_missing(i) && (!from || arrow::bit_util::GetBit(from, first + rows_[i]))} << (i % 64);
+        out.words()[start / 64] = word;
+      }
+    });
+    return out.buffer();
+  }
+
+  BufferPtr validity(const arrow::ArrayData& data) const {
+    return has_missing_ || data.MayHaveNulls() ? bits(data, 0) : nullptr;
+  }
+
+  BufferPtr fixed_values(const arrow::ArrayData& data) const {
+    switch (data.type->byte_width()) {
+      case 1:
+        return words<uint8_t>(data);
+      case 2:
+        return words<uint16_t>(data);
+      case 4:
+        return words<uint32_t>(data);
+      case 8:
+        return words<uint64_t>(data);
+      default:
+        return nullptr;
+    }
+  }
+
+  template <class Word>
+  BufferPtr words(const arrow::ArrayData& data) const {
+    BufferPtr buffer = allocate_buffer(size() * sizeof(Word));
+    in_tasks([&](size_t begin, size_t end) {
+      const Word* from = data.GetValues<Word>(1) + first_;
+      const Index* rows = rows_.data();
+      Word* out = buffer->mutable_data_as<Word>();
+      if (has_missing_)
+        for (size_t i = begin; i < end; ++i) out[i] = is_missing(i) ? 0 : from[rows[i]];
+      else
+        for (size_t i = begin; i < end; ++i) out[i] = from[rows[i]];
+    });
+    return buffer;
+  }
+
+  std::string_view text_at(const TextColumn& column, size_t i) const {
+    return is_missing(i) ? column.all_entries().substr(0, 0) : column.entry(first_ + rows_[i]);
+  }
+
+  ArrayPtr texts(const arrow::Array& array) const {
+    const TextColumn column(array);
+    std::vector<int64_t> starts(task_count() + 1);
+    in_tasks([&](size_t begin, size_t end) {
+      int64_t bytes = 0;
+      for (size_t i = begin; i < end; ++i) bytes += text_at(column, i).size();
+      starts[begin / kRowsPerTask + 1] = bytes;
+    });
+    std::partial_sum(starts.begin(), starts.end(), starts.begin());
+
+    bool text = is_text(*array.type());
+    if (starts.back() <= INT32_MAX) return copy_texts<int32_t>(array, starts, text ? arrow::utf8() : arrow::binary());
+    return copy_texts<int64_t>(array, starts, text ? arrow::large_utf8() : arrow::large_binary());
+  }
+
+  /// Gets in `starts` where the bytes of each task go.
+  template <class Offset>
+  ArrayPtr copy_texts(const arrow::Array& array, std::span<const int64_t> starts, const TypePtr& type) const {
+    BufferPtr offsets_buffer = allocate_buffer((size() + 1) * sizeof(Offset));
+    BufferPtr bytes_buffer = allocate_buffer(starts.back());
+    auto* offsets = offsets_buffer->mutable_data_as<Offset>();
+    auto* bytes = bytes_buffer->mutable_data_as<char>();
+    offsets[0] = 0;
+    in_tasks([&](size_t begin, size_t end) {
+      // A copy of fixed length is two instructions, so short texts take their followers along where there is room.
+      constexpr int64_t kShort = 32;
+      const TextColumn column(array);
+      const char* source_end = column.all_entries().end();
+      int64_t at = starts[begin / kRowsPerTask];
+      const int64_t limit = starts[begin / kRowsPerTask + 1];
+      for (size_t i = begin; i < end; ++i) {
+        std::string_view text = text_at(column, i);
+        if (std::ssize(text) <= kShort && limit - at >= kShort && source_end - text.data() >= kShort)
+          std::memcpy(bytes + at, text.data(), kShort);
+        else
+          text.copy(bytes + at, text.size());
+        at += text.size();
+        offsets[i + 1] = static_cast<Offset>(at);
+      }
+    });
+    return arrow::MakeArray(
+        arrow::ArrayData::Make(type, size(), {validity(*array.data()), offsets_buffer, bytes_buffer}));
+  }
+
+  ArrayPtr nested(const arrow::Array& array) const {
+    FixedWriter<int64_t> indices(arrow::int64(), size());
+    for (int64_t i = 0; i < size(); ++i) {
+      if (is_missing(i))
+        indices.set_null(i);
+      else
+        indices[i] = first_ + rows_[i];
+    }
+    return take(arrow::compute::Take(array, *indices.finish(), arrow::compute::TakeOptions::NoBoundsCheck()));
+  }
+
+  std::span<const Index> rows_;
+  int64_t first_;
+  Work* work_;
+  bool has_missing_ = false;
+};
+
+}  // namespace
+
+ArrayPtr take_rows(const arrow::Array& array, std::span<const uint16_t> rows, int64_t first) {
+  return Gatherer(rows, first, nullptr).from(array);
+}
+
+ArrayPtr take_rows(const arrow::Array& array, std::span<const uint32_t> rows) {
+  return Gatherer(rows, 0, nullptr).from(array);
+}
+
+ArrayPtr take_rows(const arrow::Array& array, std::span<const uint32_t> rows, Work& work) {
+  return Gatherer(rows, 0, &work).from(array);
+}
+
+BatchPtr take_rows(const arrow::RecordBatch& batch, std::span<const uint32_t> rows, Work& work) {
+  Gatherer gatherer(rows, 0, &work);
+  arrow::ArrayVector columns;
+  arrow::FieldVector fields;
+  for (int i = 0; i < batch.num_columns(); ++i) {
+    columns.push_back(gatherer.from(*batch.column(i)));
+    fields.push_back(batch.schema()->field(i)->WithType(columns.back()->type()));
+  }
+  return arrow::RecordBatch::Make(arrow::schema(fields, batch.schema()->metadata()), rows.size(), columns);
+}
+
+ArrayPtr without_dictionary(const ArrayPtr& array) {
+  if (array->type_id() != arrow::Type::DICTIONARY) return array;
+  const auto& encoded = static_cast<const arrow::DictionaryArray&>(*array);
+  std::vector<uint32_t> rows(array->length());
+  for (size_t i = 0; i < rows.size(); ++i) rows[i] = array->IsNull(i) ? kNoRow : encoded.GetValueIndex(i);
+  return take_rows(*encoded.dictionary(), std::span<const uint32_t>(rows));
+}
+
+}  // namespace quorvane

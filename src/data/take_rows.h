@@ -1,0 +1,33 @@
+// Gathers rows of Arrow arrays of any type, in the order asked for; a row may be named many times.
+//
+// The type stays, dictionaries too, except that plain text comes back as Utf8 or LargeUtf8, whichever
+// its size needs (bytes likewise). Row numbers are trusted.
+#pragma once
+
+#include <arrow/type_fwd.h>
+
+#include <cstdint>
+#include <span>
+
+#include "base/arrow.h"
+#include "base/work.h"
+
+namespace quorvane {
+
+/// Stands among 32-bit row numbers for a row of NULLs, as outer joins need it.
+inline constexpr uint32_t kNoRow = UINT32_MAX;
+
+/// Takes the rows `first + rows[i]`, on the calling thread.
+ArrayPtr take_rows(const arrow::Array&, std::span<const uint16_t> rows, int64_t first = 0);
+
+/// Takes rows on the calling thread.
+ArrayPtr take_rows(const arrow::Array&, std::span<const uint32_t> rows);
+
+/// Takes rows in parallel where there are many.
+ArrayPtr take_rows(const arrow::Array&, std::span<const uint32_t> rows, Work&);
+BatchPtr take_rows(const arrow::RecordBatch&, std::span<const uint32_t> rows, Work&);
+
+/// Returns the values that the keys of a dictionary array name, and any other array as it is.
+ArrayPtr without_dictionary(const ArrayPtr&);
+
+}  // namespace quorvane
