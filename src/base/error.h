@@ -15,6 +15,7 @@ namespace quorvane {
 enum class ErrorKind {
   invalid_input,  // What the caller asked for is wrong.
   invalid_data,   // What a file holds is wrong.
+  constraint,     // A change would break a constraint of its table.
   not_found,
   already_exists,
   permission_denied,

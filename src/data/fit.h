@@ -1,0 +1,38 @@
+// Which value fits which column. Every road that stores a value asks here, so a value is stored the same way, or
+// refused with the same words, wherever it came from. NULL fits everywhere; what isn't listed is refused.
+//
+//   integers          integers in the range of the stored type, below 2^63; floats, cut towards zero;
+//                     dates and timestamps as their number
+//   floats            every number
+//   booleans          booleans
+//   text              text; numbers, booleans, documents, arrays, dates and timestamps, written out
+//   dates, timestamps each other; integers as days or microseconds; the text of a date, a timestamp or an integer
+//   binaries          bytes; vectors, also as text, as their float32 bytes
+//   blobs             bytes
+//   vectors           vectors, arrays of numbers, their text, float32 bytes; never empty, all of one dimension
+//
+// A refusal is an Error of the kind invalid_input that names the column.
+#pragma once
+
+#include <span>
+
+#include "base/arrow.h"
+#include "data/schema.h"
+#include "data/value.h"
+
+namespace quorvane {
+
+/// Returns the values in the column's Arrow type. An array that has it already is returned as it is, and so are
+/// dictionaries and the Large forms for text and binary columns. Only integers for a narrow or unsigned column are
+/// looked at even then. Vectors for a column that has no dimension yet take that of the first.
+ArrayPtr fit(const ArrayPtr&, const Column&);
+
+/// Does the same for cells of mixed kinds. With a `stride`, it takes every stride-th cell: one column of a table
+/// whose cells lie row after row.
+ArrayPtr fit(std::span<const Value>, const Column&, size_t stride = 1);
+
+/// Returns one cell in the kind that the column is read in: boolean, int64, float64, string, date, timestamp, binary,
+/// blob or fixed_list, or NULL.
+Value fit(const Value&, const Column&);
+
+}  // namespace quorvane
