@@ -1,0 +1,40 @@
+// Finds the rows of a batch by their keys, for joins and correlated subqueries.
+//
+// Keys are equal as `=` says: 5 = 5.0 and 0.0 = -0.0, while NULL and NaN equal nothing. Two columns
+// that are compared hold numbers or have the same plain type; any other pair never matches. Without
+// key columns, every row matches.
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "base/arrow.h"
+#include "base/work.h"
+#include "data/take_rows.h"
+
+namespace quorvane {
+
+/// Is immutable once built, so any number of lanes may search it.
+class KeyIndex {
+ public:
+  KeyIndex(const BatchPtr&, std::span<const int> keys, Work&);
+  ~KeyIndex();
+
+  /// Returns for each row of `probe` the first indexed row with its keys, or kNoRow.
+  std::vector<uint32_t> first_matches(const arrow::RecordBatch& probe, std::span<const int> keys) const;
+
+  /// Returns the next indexed row with the same keys as this one, or kNoRow.
+  uint32_t next_match(uint32_t row) const { return next_.empty() ? kNoRow : next_[row]; }
+
+  /// Tells whether no search finds more than one row.
+  bool is_unique() const { return next_.empty(); }
+
+ private:
+  class Lookup;
+
+  std::unique_ptr<Lookup> lookup_;
+  std::vector<uint32_t> next_;
+};
+
+}  // namespace quorvane
