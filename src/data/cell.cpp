@@ -4,6 +4,7 @@
 #include <arrow/scalar.h>
 
 #include "base/error.h"
+#include "data/calendar.h"
 
 namespace quorvane {
 namespace {
@@ -17,8 +18,6 @@ template <class ArrayType>
 std::string bytes_at(const arrow::Array& array, int64_t row) {
   return std::string(static_cast<const ArrayType&>(array).GetView(row));
 }
-
-int64_t divide_down(int64_t count, int64_t size) { return count / size - (count % size < 0); }
 
 Value timestamp_at(const arrow::Array& array, int64_t row) {
   int64_t count = number_at<int64_t>(array, row);
