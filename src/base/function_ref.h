@@ -14,9 +14,10 @@ template <class Result, class... Arguments>
 class FunctionRef<Result(Arguments...)> {
  public:
   template <class F>
-    requires(!std::is_same_v<std::remove_cvref_t<F>, FunctionRef> && std::is_invocable_r_v<Result, F&, Arguments...>)
-  FunctionRef(F&& callable)
-      : callable_(const_cast<void*>(static_cast<const void*>(&callable))), call_([](void* f, Arguments... arguments) {
+  requires(!std::is_same_v<std::remove_cvref_t<F>, FunctionRef> && std::is_invocable_r_v<Result, F&, Arguments...>)
+      FunctionRef(F&& callable)
+      : callable_(const_cast<void*>(static_cast<const void*>(&callable))),
+        call_([](void* f, Arguments... arguments) -> Result {
           return static_cast<Result>(
               (*static_cast<std::remove_reference_t<F>*>(f))(std::forward<Arguments>(arguments)...));
         }) {}

@@ -31,7 +31,8 @@ std::string_view sql_type_name(const Value& value) {
 [[noreturn]] void refuse(const Value& value, const Column& column) {
   constexpr ErrorKind kind = ErrorKind::invalid_input;
   std::string_view given = sql_type_name(value);
-  if (is_integer(column.type)) throw Error{kind, "Cannot safely assign ", given, " to integer column '", column.name, "'"};
+  if (is_integer(column.type))
+    throw Error{kind, "Cannot safely assign ", given, " to integer column '", column.name, "'"};
   if (is_float(column.type)) throw Error{kind, "Cannot assign ", given, " to numeric column '", column.name, "'"};
   if (column.type == ColumnType::boolean) throw Error{kind, "Column '", column.name, "' requires BOOL"};
   std::string_view wanted = traits(traits(column.type).presented_as).sql_name;
@@ -57,8 +58,8 @@ struct IntegerRange {
 };
 
 IntegerRange range_of(ColumnType type) {
-  static constexpr IntegerRange kRanges[] = {{INT8_MIN, INT8_MAX}, {INT16_MIN, INT16_MAX}, {INT32_MIN, INT32_MAX},
-                                             {INT64_MIN, INT64_MAX}, {0, UINT8_MAX},        {0, UINT16_MAX},
+  static constexpr IntegerRange kRanges[] = {{INT8_MIN, INT8_MAX},   {INT16_MIN, INT16_MAX}, {INT32_MIN, INT32_MAX},
+                                             {INT64_MIN, INT64_MAX}, {0, UINT8_MAX},         {0, UINT16_MAX},
                                              {0, UINT32_MAX},        {0, INT64_MAX}};
   return is_integer(type) ? kRanges[static_cast<int>(type) - static_cast<int>(ColumnType::int8)] : IntegerRange{};
 }
@@ -89,7 +90,9 @@ std::optional<int64_t> to_microseconds(const Value& value) {
   return value.is_string() ? parse_timestamp_micros(value.as_bytes()) : signed_integer(value);
 }
 
-bool holds_bytes(const Value& value) { return value.kind() >= ValueKind::binary && value.kind() <= ValueKind::fixed_list; }
+bool holds_bytes(const Value& value) {
+  return value.kind() >= ValueKind::binary && value.kind() <= ValueKind::fixed_list;
+}
 
 std::optional<std::string> to_text(const Value& value) {
   if (holds_bytes(value)) return std::nullopt;
@@ -149,8 +152,15 @@ uint32_t check_dimension(std::string_view bytes, uint32_t expected, const Column
     throw Error{ErrorKind::invalid_input, "Vector column '", column.name, "' requires non-empty float32 vectors"};
   size_t dimension = bytes.size() / sizeof(float);
   if (expected != 0 && dimension != expected)
-    throw Error{ErrorKind::invalid_input, "Vector column '", column.name, "' dimension mismatch: expected ", expected,
-                ", got ", dimension, " at row ", row};
+    throw Error{ErrorKind::invalid_input,
+                "Vector column '",
+                column.name,
+                "' dimension mismatch: expected ",
+                expected,
+                ", got ",
+                dimension,
+                " at row ",
+                row};
   return static_cast<uint32_t>(dimension);
 }
 
@@ -260,12 +270,14 @@ ArrayPtr fit_whole(const ArrayPtr& array, const Column& column) {
     return is_bytes(type) && type.id() != arrow::Type::DICTIONARY ? as_blobs(array) : nullptr;
   if (is_vector(column.type)) {
     if (type.id() != arrow::Type::FIXED_SIZE_LIST) return nullptr;
-    uint32_t dimension = column.dimension ? column.dimension : static_cast<const arrow::FixedSizeListType&>(type).list_size();
+    uint32_t dimension =
+        column.dimension ? column.dimension : static_cast<const arrow::FixedSizeListType&>(type).list_size();
     return type.Equals(*arrow_type_of(column.type, dimension)) ? array : nullptr;
   }
   if (!type.Equals(*column.arrow_type())) return nullptr;
   bool is_narrow = is_integer(column.type) && column.type != ColumnType::int64;
-  return !is_narrow || is_within(static_cast<const arrow::Int64Array&>(*array), range_of(column.type)) ? array : nullptr;
+  return !is_narrow || is_within(static_cast<const arrow::Int64Array&>(*array), range_of(column.type)) ? array
+                                                                                                       : nullptr;
 }
 
 }  // namespace
