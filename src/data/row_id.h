@@ -1,0 +1,21 @@
+// The two kinds of row number. They are types of their own, so that mixing them doesn't compile.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+namespace quorvane {
+
+/// Is the identity of a row, which users see as `_id`. It starts at 1 and is never reused or renumbered while the
+/// table lives; 0 means none.
+enum class RowId : uint64_t {};
+
+/// Counts the stored rows of one snapshot, deleted ones included, and means nothing outside it.
+enum class RowPosition : uint64_t {};
+
+using RowIds = std::vector<RowId>;
+
+constexpr uint64_t number_of(RowId id) { return static_cast<uint64_t>(id); }
+constexpr uint64_t number_of(RowPosition position) { return static_cast<uint64_t>(position); }
+
+}  // namespace quorvane

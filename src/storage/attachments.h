@@ -1,0 +1,27 @@
+// The place where higher layers keep what they know about a table or a database: one object of each type.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <typeindex>
+
+namespace quorvane {
+
+class Attachments {
+ public:
+  /// Returns the one T, made at the first call. Any thread may ask, so a T guards itself.
+  template <class T>
+  std::shared_ptr<T> get() {
+    std::lock_guard guard(mutex_);
+    auto& object = objects_[typeid(T)];
+    if (!object) object = std::make_shared<T>();
+    return std::static_pointer_cast<T>(object);
+  }
+
+ private:
+  std::mutex mutex_;
+  std::map<std::type_index, std::shared_ptr<void>> objects_;
+};
+
+}  // namespace quorvane

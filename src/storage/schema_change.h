@@ -1,0 +1,33 @@
+// Changes to a table's columns, as values: make one, amend its constraints if need be, hand it to a TableWriter.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "data/schema.h"
+
+namespace quorvane {
+
+struct SchemaChange {
+  TableSchema schema;
+  /// Gives for each column of `schema` its position in the old one. A column without is new: quantized from its
+  /// source if the schema derives it, else NULL in all rows.
+  std::vector<std::optional<int>> origins;
+};
+
+/// Throws if the name is taken or is `_id`.
+SchemaChange add_column(const TableSchema&, Column);
+
+/// Adds a column that holds a quantized copy of the vectors in `source`, now and after every change.
+SchemaChange add_derived_column(const TableSchema&, Column, std::string_view source);
+
+/// Throws if a column is missing, or is the source of a quantized one that stays.
+SchemaChange drop_columns(const TableSchema&, std::span<const std::string> names);
+
+/// Renames the column in the derivations too. Throws if it is missing, or if the new name is taken or is `_id`.
+SchemaChange rename_column(const TableSchema&, std::string_view from, std::string_view to);
+
+}  // namespace quorvane

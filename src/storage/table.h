@@ -1,0 +1,75 @@
+// One table as this process knows it. Any thread may use it. It stands for the name: after DROP it throws
+// "Table '{}' does not exist", and after CREATE it is the new table. Changes go through a TableWriter.
+//
+// Writers only mark the table as changed; the next reader builds the snapshot, at the cost of the difference.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "storage/attachments.h"
+#include "storage/database.h"
+#include "storage/snapshot.h"
+
+namespace quorvane {
+
+/// Says when unsaved rows are saved without being asked. 0 switches a limit off.
+struct AutoFlush {
+  uint64_t rows = 10'000;
+  uint64_t bytes = 524'288'000;
+};
+
+/// Tells what of this process's work is not in the table's files for good.
+struct Unflushed {
+  uint64_t unsaved_rows = 0;
+  uint64_t unsaved_bytes = 0;
+  bool changed_by_id = false;  // Rows were updated or deleted since the last `flush`.
+};
+
+class Table : public std::enable_shared_from_this<Table> {
+ public:
+  const DatabasePtr& database() const;
+  const std::string& name() const;
+  /// Returns the path of the table file, which need not exist.
+  const Path& path() const;
+
+  /// Returns the table as it is now, with the unsaved rows of this process. It waits for no writer, unless the files
+  /// changed under eight tries to read them.
+  SnapshotPtr snapshot();
+
+  /// Returns the schema of `snapshot()` without building one.
+  SchemaPtr schema();
+
+  /// Looks at the files once more and tells whether `snapshot` is still the newest. Snapshots of several tables show
+  /// one moment if, after all were taken, this holds for each.
+  bool is_current(const Snapshot& snapshot);
+
+  /// Returns the number of changes that all processes have published.
+  uint64_t epoch();
+  /// Returns a number that also moves with every unsaved row.
+  uint64_t local_epoch();
+
+  /// Takes ids that nobody else gets in this life of the table. It needs no lock.
+  RowIds take_ids(uint64_t count);
+  /// Gives back the ids from `first` to `last` if nobody has taken any since, and tells whether it did.
+  bool give_back_ids(RowId first, RowId last, uint64_t life);
+
+  /// Saves the unsaved rows, and puts every file written since the last flush on stable storage.
+  void flush(Work&);
+  Unflushed unflushed();
+  void set_auto_flush(AutoFlush);
+
+  /// Belongs to the open table: an idle one may be closed, and loses what is attached. One in memory is never closed.
+  Attachments& attachments();
+};
+
+/// Returns snapshots that show one moment, so that none holds half a COMMIT.
+std::vector<SnapshotPtr> snapshots_together(std::span<const TablePtr>, Work&);
+
+/// Counts the epoch steps that this process has made, in all tables.
+uint64_t epoch_bump_generation();
+
+}  // namespace quorvane
