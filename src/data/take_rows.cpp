@@ -121,9 +121,9 @@ class Gatherer {
     });
     std::partial_sum(starts.begin(), starts.end(), starts.begin());
 
-    bool text = is_text(*array.type());
-    if (starts.back() <= INT32_MAX) return copy_texts<int32_t>(array, starts, text ? arrow::utf8() : arrow::binary());
-    return copy_texts<int64_t>(array, starts, text ? arrow::large_utf8() : arrow::large_binary());
+    if (starts.back() <= INT32_MAX && !arrow::is_large_binary_like(array.type_id()))
+      return copy_texts<int32_t>(array, starts, array.type());
+    return copy_texts<int64_t>(array, starts, is_text(*array.type()) ? arrow::large_utf8() : arrow::large_binary());
   }
 
   /// Gets in `starts` where the bytes of each task go.
@@ -176,6 +176,11 @@ class Gatherer {
 
 ArrayPtr take_rows(const arrow::Array& array, std::span<const uint16_t> rows, int64_t first) {
   return Gatherer(rows, first, nullptr).from(array);
+}
+
+ArrayPtr take_rows(const arrow::Array& array, const Rows& rows) {
+  if (!rows.picked) return array.Slice(rows.first, rows.count);
+  return take_rows(array, std::span(rows.picked, rows.count), rows.first);
 }
 
 ArrayPtr take_rows(const arrow::Array& array, std::span<const uint32_t> rows) {

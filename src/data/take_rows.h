@@ -1,7 +1,7 @@
 // Gathers rows of Arrow arrays of any type, in the order asked for; a row may be named many times.
 //
-// The type stays, dictionaries too, except that plain text comes back as Utf8 or LargeUtf8, whichever
-// its size needs (bytes likewise). Row numbers are trusted.
+// The type stays, dictionaries too, except that Utf8 and Binary take their Large form if the result
+// needs it. Row numbers are trusted.
 #pragma once
 
 #include <arrow/type_fwd.h>
@@ -11,6 +11,7 @@
 
 #include "base/arrow.h"
 #include "base/work.h"
+#include "data/rows.h"
 
 namespace quorvane {
 
@@ -19,6 +20,9 @@ inline constexpr uint32_t kNoRow = UINT32_MAX;
 
 /// Takes the rows `first + rows[i]`, on the calling thread.
 ArrayPtr take_rows(const arrow::Array&, std::span<const uint16_t> rows, int64_t first = 0);
+
+/// Does the same for picked rows; a range is a slice, without a copy.
+ArrayPtr take_rows(const arrow::Array&, const Rows&);
 
 /// Takes rows on the calling thread.
 ArrayPtr take_rows(const arrow::Array&, std::span<const uint32_t> rows);

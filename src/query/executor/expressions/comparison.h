@@ -1,0 +1,27 @@
+// The six comparisons. Numbers compare by value and exactly, texts by their bytes; NaN is unequal to
+// everything and neither smaller nor larger. A comparison with NULL is NULL.
+#pragma once
+
+#include <optional>
+#include <string_view>
+#include <utility>
+
+#include "query/executor/expressions/bound_expr.h"
+
+namespace quorvane {
+
+enum class Comparator : uint8_t { equal, unequal, less, less_or_equal, greater, greater_or_equal };
+
+/// Gives both sides one type, except that an integer may stay beside a float, or throws if they can't be
+/// compared. A text constant beside a number is read as one, any text beside a date as a date or timestamp.
+/// If `column` isn't empty, the message for a constant that is no number names it.
+std::pair<BoundPtr, BoundPtr> make_comparable(BoundPtr left, BoundPtr right, std::string_view column = {},
+                                              Comparator = Comparator::equal);
+
+/// Makes `left op right`, or its NOT.
+BoundPtr make_comparison(BoundPtr left, Comparator, BoundPtr right, bool negated = false, std::string_view column = {});
+
+/// Tells whether the expression is `a = b`. Its two operands are then as `make_comparable` left them.
+bool is_equality(const BoundExpr&);
+
+}  // namespace quorvane
