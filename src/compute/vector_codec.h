@@ -1,7 +1,20 @@
-// The ways to store a vector of float32 numbers.
+// The ways to store a vector of d float32 numbers as a row of bytes. The bytes are the same on every machine.
+//
+//   float32        d floats
+//   float16        d IEEE half floats, cut towards zero
+//   bfloat16       d upper halves of floats, rounded to even
+//   int8           f32 scale, d signed bytes: x = scale * code
+//   uint8          f32 minimum, f32 scale, d bytes: x = minimum + scale * code
+//   bit1           f32 mean magnitude, d bits: set for x >= 0
+//   turbo_quant    f32 norm, p codes of 2, 3 or 4 bits, where p is d rounded up to a power of two. A code is the
+//   nearest
+//                  level of a codebook, after fixed sign flips and a Walsh-Hadamard transform of the unit vector.
+//
+// Bits are packed lowest first.
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 namespace quorvane {
 
@@ -16,5 +29,22 @@ enum class VectorCodec : uint8_t {
   turbo_quant3,
   turbo_quant4,
 };
+
+/// Returns the bytes of one row. Throws for TurboQuant with the dimension 0.
+uint64_t vector_row_byte_width(VectorCodec, uint32_t dimension);
+
+/// Writes one row, which need not be aligned. Every codec but float32 refuses what it could not give back as finite
+/// numbers: NaN, infinities, and magnitudes beyond its range.
+void encode_vector(VectorCodec, std::span<const float> values, char* row);
+
+/// Decodes one row of the width that the dimension `out.size()` has. The two float codecs give whatever is stored;
+/// the others throw if a number isn't finite.
+void decode_vector(VectorCodec, const char* row, std::span<float> out);
+
+/// Transforms a power of two of values in place. It keeps their norm and is its own inverse.
+void fast_walsh_hadamard(std::span<float> values);
+
+/// Returns the bits of the half float next towards zero; magnitudes from 65,536 on become infinite.
+uint16_t f32_to_f16_truncating(float);
 
 }  // namespace quorvane

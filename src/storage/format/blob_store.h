@@ -1,0 +1,63 @@
+// The values of a table's blob columns. A cell holds a descriptor:
+//
+//   "VBLB", u8 version 1, u8 mode, u64 length of the value, u32 its CRC-32, u32 length of the locator, the locator
+//
+//   mode        for values of    the locator is
+//   0 inline    up to 64 KiB     the value itself
+//   1 packed    up to 4 MiB      its u64 offset in {table}.blobs/packed.blob, which only grows
+//   2 object    any length       the name of its file in {table}.blobs/objects: "{MD5}-{CRC-32}-{length}.blob"
+//   3 external                   a URI, which is never followed
+//
+// A cell that is no descriptor is the value itself.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/file.h"
+#include "base/work.h"
+
+namespace quorvane {
+
+enum class BlobMode : uint8_t { in_line, packed, object, external };
+
+struct BlobDescriptor {
+  BlobMode mode;
+  uint64_t length;
+  uint32_t checksum;
+  std::string_view locator;
+};
+
+std::string encode_blob_descriptor(const BlobDescriptor&);
+
+/// Returns nothing for a cell that is no descriptor. The mode may be an unknown one.
+std::optional<BlobDescriptor> parse_blob_descriptor(std::string_view cell);
+
+Path blob_store_dir(const Path& table);
+
+/// Holds no state but the place, so any thread may read. Writers hold the table's lock.
+class BlobStore {
+ public:
+  explicit BlobStore(const Path& table) : directory_(blob_store_dir(table)) {}
+
+  /// Stores the values and returns their descriptors.
+  std::vector<std::string> store_blobs_batch(std::span<const std::string_view> values, Sync, Work&) const;
+
+  /// Returns the length of a value, or throws if the store doesn't hold that many bytes for it.
+  uint64_t length(std::string_view cell) const;
+
+  /// Reads a whole value into `length(cell)` bytes, and verifies it.
+  void read_blob_bytes(std::string_view cell, char* out) const;
+
+  /// Returns at most `length` bytes of a value, from `offset` on. They are not verified.
+  std::string read_blob_range_bytes(std::string_view cell, uint64_t offset, uint64_t length = UINT64_MAX) const;
+
+ private:
+  Path directory_;
+};
+
+}  // namespace quorvane

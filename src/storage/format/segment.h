@@ -1,0 +1,75 @@
+// Rows that never change: a row group of a table file, or a batch that is in no group yet.
+// Snapshots share segments, and any thread may ask one anything.
+//
+// Columns are known by their position in the table's schema. One that was added after the segment was made is NULL.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "base/arrow.h"
+#include "base/function_ref.h"
+#include "data/row_id.h"
+#include "storage/format/chunk.h"
+#include "storage/format/zone.h"
+
+namespace quorvane {
+
+/// Stands for `_id` where a column's position is asked for.
+inline constexpr int kIdColumn = -1;
+
+class Segment {
+ public:
+  virtual ~Segment();
+
+  uint32_t rows() const { return rows_; }
+  RowId min_id() const { return min_id_; }
+  RowId max_id() const { return max_id_; }
+
+  RowId id(uint32_t row) const;
+  /// Finds the row with this id, deleted or not.
+  std::optional<uint32_t> find(RowId) const;
+
+  /// Opens a column, or throws if its bytes are damaged. From the second call on that costs next to nothing, except in
+  /// a compressed group: there it does only while some chunk of the group is held, so hold one while you work on it.
+  virtual ChunkPtr chunk(int column) const = 0;
+
+  /// Returns the bounds of numbers or text, or null for other columns. Those that a file lacks are computed, once.
+  virtual const Zone* zone(int column) const;
+
+  /// Returns the rows that the file itself marks as deleted, as bits, or null if there are none.
+  virtual const uint64_t* stored_deletions() const { return nullptr; }
+
+  /// Returns the T that hangs on a column, and calls `make` if there is none yet. It lives as long as the segment.
+  /// Threads that ask at the same time may each call `make`.
+  template <class T, class Make>
+  const T& derived(int column, Make&& make) const {
+    return *static_cast<const T*>(derived(&kind_of<T>, column, [&] { return std::make_shared<const T>(make()); }));
+  }
+
+ protected:
+  Segment(uint32_t rows, RowId min_id, RowId max_id, size_t columns);
+
+ private:
+  struct Derived;
+
+  /// Gives every type an address of its own.
+  template <class T>
+  static inline char kind_of = 0;
+
+  const void* derived(const void* kind, int column, FunctionRef<std::shared_ptr<const void>()> make) const;
+
+  uint32_t rows_;
+  RowId min_id_;
+  RowId max_id_;
+  mutable std::vector<std::atomic<const Derived*>> derived_;  // A list for each column.
+};
+
+using SegmentPtr = std::shared_ptr<const Segment>;
+
+/// Returns a segment over a batch: `_id` first, then the table's first columns, in the types that they are read in.
+SegmentPtr make_segment(BatchPtr);
+
+}  // namespace quorvane

@@ -1,0 +1,72 @@
+// The two ways to write a table file: `publish` changes it in place, `write_table` makes a new one. However either
+// ends, by an error or by a kill, the file has its old rows or its new ones. The caller holds the table's lock.
+//
+// Rows come as batches: `_id` first, then the columns of the schema, by position. Each has the type that it is read in
+// (text in any encoding, vectors of the column's dimension) or its `stored_type`; one that is all NULL may have any
+// type, and missing last ones are NULL. The writers sort a batch whose ids don't ascend, cut it into groups, quantize
+// its vectors and move its large blobs to the blob store. They also decide whether a text column is String or
+// StringDict, whatever the schema says.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "base/arrow.h"
+#include "base/file.h"
+#include "storage/format/table_image.h"
+
+namespace quorvane {
+
+/// Appends rows, or replaces a group by any number of rows.
+struct GroupEdit {
+  std::optional<size_t> replaces;  // Counts the groups of the image that the change starts from.
+  BatchPtr rows;                   // May be null.
+};
+
+struct FileChange {
+  std::vector<GroupEdit> groups = {};
+  /// Replaces the schema if given. Columns may be renamed, constrained, or added at the end.
+  SchemaPtr schema = nullptr;
+  /// Replaces the header's flags if given. If nothing else is, only the header is written.
+  std::optional<uint32_t> flags = {};
+};
+
+/// Writes groups and a footer behind all that the file holds, then the header. `now` is the file's present state.
+/// Sync::yes syncs blobs, groups and footer before the header is written; syncing the header is left to the caller.
+ImagePtr publish(const ImagePtr& now, const FileChange&, Sync, Work&);
+
+/// Does the same for a change too large to hold: its groups are written as they come, and nobody sees them before
+/// `publish`. If that is never called, they stay behind as dead bytes. After an error the object is of no more use.
+class StagedChange {
+ public:
+  StagedChange(ImagePtr now, Sync, Work&);
+  ~StagedChange();
+
+  void add(const FileChange&);
+  ImagePtr publish();
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+/// Returns the next batch, or null at the end.
+using BatchSource = std::function<BatchPtr()>;
+
+struct WriteOptions {
+  uint32_t flags = 0;
+  /// Gives the creation time of a table that is written anew; a new table takes the present.
+  std::optional<uint64_t> created_secs = {};
+  /// Fails with the kind already_exists rather than replace a file.
+  bool exclusive = false;
+  /// Syncs the new file before it takes its name, and the directory after.
+  Sync sync = Sync::no;
+};
+
+/// Writes a whole table beside `path`, holding about one group for each lane, and then gives it that name.
+/// Without a source the table is empty.
+ImagePtr write_table(const Path&, const TableSchema&, const BatchSource&, const WriteOptions&, Work&);
+
+}  // namespace quorvane

@@ -1,0 +1,37 @@
+// One state of a table file: header, row groups, footer. No byte that a header has named is written again, so an
+// image stays valid whatever happens to the file afterwards. It is immutable and shared by all readers.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "base/file.h"
+#include "storage/format/file_footer.h"
+#include "storage/format/file_header.h"
+#include "storage/format/segment.h"
+
+namespace quorvane {
+
+struct TableImage {
+  Path path;
+  FileStamp stamp;  // Is that of the moment of opening; a change of flags alone doesn't renew it.
+  BufferPtr map;
+  TableFileHeader header;
+  V4Footer footer;                   // Its schema knows the dimensions of the stored vectors.
+  std::vector<SegmentPtr> segments;  // Has one for each entry of `footer.row_groups`, also for empty ones.
+};
+
+using ImagePtr = std::shared_ptr<const TableImage>;
+
+/// Reads header and footer, or throws. What is unchanged since `earlier` is shared with it: mapping and segments.
+ImagePtr open_table_file(const Path&, const ImagePtr& earlier = nullptr);
+
+/// Opens a file whose header got ahead of its data in a power cut, as of its last whole footer, and returns null if
+/// there is none. The image has a header that fits that footer, without flags for side files; the file is unchanged.
+ImagePtr open_at_last_whole_footer(const Path&);
+
+/// Reads the header as it is now.
+TableFileHeader read_file_header(const File&);
+
+}  // namespace quorvane

@@ -1,0 +1,27 @@
+// The bounds of one column in one segment, by which a scan passes over segments that cannot match.
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <optional>
+
+namespace quorvane {
+
+class Chunk;
+
+/// Bounds the values that aren't NULL or NaN; for text, their lengths in bytes. Bounds from a file need not be tight,
+/// and nothing checks them: they may decide what is skipped, never an address or a size.
+struct Zone {
+  int64_t min = 0;  // Holds the bits of a float if `is_float`.
+  int64_t max = 0;
+  bool is_float = false;
+  bool has_nulls = false;  // False proves nothing, since some writers never set it. Ask the chunk.
+
+  double float_min() const { return std::bit_cast<double>(min); }
+  double float_max() const { return std::bit_cast<double>(max); }
+};
+
+/// Returns the tight bounds of a chunk of numbers, texts or bytes, and nothing for any other.
+std::optional<Zone> compute_zone(const Chunk&);
+
+}  // namespace quorvane
