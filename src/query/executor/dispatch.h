@@ -1,0 +1,12 @@
+// The one place where every kind of statement meets its executor.
+#pragma once
+
+#include "query/executor/query_context.h"
+#include "query/executor/result.h"
+
+namespace quorvane {
+
+/// Runs a statement as a part of the one that the context is in; callers from outside use Session::run.
+ExecutionResult execute_statement(const sql::SqlStatement&, QueryContext&);
+
+}  // namespace quorvane
