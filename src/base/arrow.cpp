@@ -1,0 +1,14 @@
+#include "base/arrow.h"
+
+#include <arrow/buffer.h>
+#include <arrow/compute/initialize.h>
+
+#include "base/error.h"
+
+namespace quorvane {
+
+BufferPtr allocate_buffer(size_t bytes) { return take(arrow::AllocateBuffer(static_cast<int64_t>(bytes))); }
+
+void initialize_arrow() { check(arrow::compute::Initialize()); }
+
+}  // namespace quorvane
