@@ -1,0 +1,148 @@
+#include "python/methods.h"
+
+#include <algorithm>
+#include <deque>
+#include <map>
+
+#include "base/arrow.h"
+
+namespace quorvane::python {
+namespace {
+
+/// Holds what Python points into for as long as the process lives.
+struct Definitions {
+  std::deque<Signature> signatures;
+  std::deque<std::vector<PyMethodDef>> tables;
+  std::deque<std::string> type_names;
+  std::map<PyTypeObject*, FastCall> constructors;
+};
+
+Definitions& definitions() {
+  static Definitions& all = *new Definitions;
+  return all;
+}
+
+const Signature& define(const Callable& callable, bool has_self) {
+  *callable.signature = &definitions().signatures.emplace_back(callable.text, callable.arity, has_self, callable.doc);
+  return **callable.signature;
+}
+
+PyMethodDef* define_table(std::span<const Callable> callables, bool has_self) {
+  auto& table = definitions().tables.emplace_back();
+  for (const Callable& callable : callables) {
+    const Signature& signature = define(callable, has_self);
+    auto call = reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(callable.call));
+    table.push_back({signature.name().c_str(), call, METH_FASTCALL | METH_KEYWORDS, signature.doc().c_str()});
+  }
+  table.push_back({});
+  return table.data();
+}
+
+/// Brings the arguments of a call of a class into the form that methods get.
+PyObject* construct(PyTypeObject* type, PyObject* positional, PyObject* named) {
+  return enter([&] {
+    Object arguments(PySequence_List(positional));
+    Object keywords;
+    if (named) {
+      keywords = Object(PySequence_Tuple(named));
+      arguments = Object(PySequence_Concat(arguments.get(), Object(PyDict_Values(named)).get()));
+    }
+    return Object(definitions().constructors.at(type)(nullptr, PySequence_Fast_ITEMS(arguments.get()),
+                                                      PyTuple_GET_SIZE(positional), keywords.get()));
+  });
+}
+
+Object evaluate_literal(std::string_view literal) {
+  Object names = Dict();
+  return Object(PyRun_String(std::string(literal).c_str(), Py_eval_input, names.get(), names.get()));
+}
+
+}  // namespace
+
+Signature::Signature(std::string_view text, size_t arity, bool has_self, std::string_view doc)
+    : name_(text.substr(0, text.find('('))) {
+  std::string_view list = text.substr(name_.size() + 1, text.size() - name_.size() - 2);
+  doc_ = concat(name_, '(', has_self ? "$self" : "", has_self && !list.empty() ? ", " : "", list, ")\n--\n\n", doc);
+  while (!list.empty()) {
+    std::string_view item = list.substr(0, list.find(','));
+    list.remove_prefix(std::min(item.size() + 1, list.size()));
+    size_t equals = item.find('=');
+    parameters_.push_back({std::string(trim(item.substr(0, equals))),
+                           equals == item.npos ? Object() : evaluate_literal(item.substr(equals + 1))});
+  }
+  if (parameters_.size() != arity)
+    throw std::logic_error(concat(text, " stands for a function of ", arity, " parameters"));
+}
+
+void Signature::match(PyObject* const* arguments, size_t positional, PyObject* keywords, PyObject** matched) const {
+  if (positional > parameters_.size()) {
+    throw Exception{PyExc_TypeError, name_, "() takes at most ", parameters_.size(), " arguments, got ", positional};
+  }
+  std::copy_n(arguments, positional, matched);
+  for (Py_ssize_t i = 0; keywords && i < PyTuple_GET_SIZE(keywords); ++i) {
+    auto keyword = from_python<std::string_view>(PyTuple_GET_ITEM(keywords, i));
+    size_t place = std::ranges::find(parameters_, keyword, &Parameter::name) - parameters_.begin();
+    if (place == parameters_.size()) {
+      throw Exception{PyExc_TypeError, name_, "() got an unexpected keyword argument '", keyword, "'"};
+    }
+    if (matched[place]) throw Exception{PyExc_TypeError, name_, "() got multiple values for argument '", keyword, "'"};
+    matched[place] = arguments[positional + i];
+  }
+  for (size_t i = positional; i < parameters_.size(); ++i) {
+    if (!matched[i]) matched[i] = parameters_[i].fallback.get();
+    if (!matched[i]) throw Exception{PyExc_TypeError, name_, "() is missing the argument '", parameters_[i].name, "'"};
+  }
+}
+
+void Signature::blame(size_t parameter) const {
+  raise_current_exception();
+  PyObject* type = PyErr_Occurred();
+  if (type != PyExc_TypeError && type != PyExc_OverflowError) throw PendingException{};
+  PyObject *value, *traceback;
+  PyErr_Fetch(&type, &value, &traceback);
+  Py_DECREF(type);
+  Py_XDECREF(traceback);
+  Object reason(PyObject_Str(value ? Object(value).get() : Py_None));
+  throw Exception{type, concat(name_, "() argument '", parameters_[parameter].name, "': "),
+                  from_python<std::string_view>(reason.get())};
+}
+
+void add_functions(PyObject* module, std::span<const Callable> functions) {
+  checked(PyModule_AddFunctions(module, define_table(functions, false)));
+}
+
+PyTypeObject* add_type(PyObject* module, const Callable& constructor, std::span<const Callable> methods,
+                       destructor destroy) {
+  std::string name(constructor.text.substr(0, constructor.text.find('(')));
+  std::string doc = constructor.call ? define(constructor, false).doc() : std::string(constructor.doc);
+  PyType_Slot slots[] = {{Py_tp_doc, doc.data()},
+                         {Py_tp_methods, define_table(methods, true)},
+                         {Py_tp_dealloc, reinterpret_cast<void*>(destroy)},
+                         {constructor.call ? Py_tp_new : 0, reinterpret_cast<void*>(construct)},
+                         {}};
+  unsigned flags = constructor.call ? Py_TPFLAGS_DEFAULT : Py_TPFLAGS_DISALLOW_INSTANTIATION;
+  const std::string& full_name = definitions().type_names.emplace_back(concat(PyModule_GetName(module), '.', name));
+  PyType_Spec spec{full_name.c_str(), sizeof(Instance<void>), 0, flags, slots};
+  Object type(PyType_FromSpec(&spec));
+  checked(PyModule_AddObjectRef(module, name.c_str(), type.get()));
+  definitions().constructors[reinterpret_cast<PyTypeObject*>(type.get())] = constructor.call;
+  return reinterpret_cast<PyTypeObject*>(type.release());
+}
+
+PyObject* create_module(PyModuleDef& definition, void (*fill)(PyObject* module)) {
+  return enter([&] {
+    if (PyInterpreterState_Get() != PyInterpreterState_Main()) {
+      throw Exception{PyExc_ImportError, definition.m_name, " can be imported only in the main interpreter"};
+    }
+    static PyObject* created = nullptr;
+    if (!created) {
+      initialize_arrow();
+      Object module(PyModule_Create(&definition));
+      fill(module.get());
+      created = module.release();
+    }
+    return Object::borrow(created);
+  });
+}
+
+}  // namespace quorvane::python

@@ -1,0 +1,161 @@
+// Turns C++ functions into Python functions, methods and classes.
+//
+//   Object retrieve(Connection&, int64_t id, std::optional<std::string> column);
+//   method<retrieve>("retrieve(id, column=None)", "What help() says.")
+//
+// The text gives names and defaults, which `inspect.signature` shows; the C++ function gives types,
+// which are converted as python/convert.h says. A wrong argument raises an exception that names it,
+// and no C++ exception crosses into Python. Each C++ function stands in one entry only.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <span>
+
+#include "python/convert.h"
+
+namespace quorvane::python {
+
+/// Knows the parameters of one callable and matches the arguments of a call to them.
+class Signature {
+ public:
+  /// Reads "name(a, b=1)". Defaults are Python literals without commas.
+  Signature(std::string_view text, size_t arity, bool has_self, std::string_view doc);
+
+  /// Fills `matched` with one borrowed object for each parameter. `arguments` holds the positional
+  /// ones, then one for each name in the tuple `keywords`, which may be null.
+  void match(PyObject* const* arguments, size_t positional, PyObject* keywords, PyObject** matched) const;
+
+  /// Rethrows the exception being handled, with the parameter's name before its text.
+  [[noreturn]] void blame(size_t parameter) const;
+
+  const std::string& name() const { return name_; }
+  const std::string& doc() const { return doc_; }
+
+ private:
+  struct Parameter {
+    std::string name;
+    Object fallback;
+  };
+
+  std::string name_;
+  std::string doc_;
+  std::vector<Parameter> parameters_;
+};
+
+/// Is what Python sees of a C++ object, which it owns.
+template <class T>
+struct Instance {
+  PyObject ob_base;
+  T* object;
+
+  static inline PyTypeObject* type = nullptr;
+};
+
+/// Hands a C++ object over to Python; its class must have been added to a module.
+template <class T>
+struct Convert<std::unique_ptr<T>> {
+  static Object to(std::unique_ptr<T> object) {
+    Object instance(PyType_GenericAlloc(Instance<T>::type, 0));
+    reinterpret_cast<Instance<T>*>(instance.get())->object = object.release();
+    return instance;
+  }
+};
+
+using FastCall = PyObject* (*)(PyObject* self, PyObject* const* arguments, Py_ssize_t positional, PyObject* keywords);
+
+/// Is one line of a table of functions or methods.
+struct Callable {
+  std::string_view text;
+  std::string_view doc;
+  size_t arity;
+  FastCall call;
+  const Signature** signature;  // Is filled when the table is added to a module.
+};
+
+template <auto F, class Self, class... Parameters>
+struct Binding {
+  static inline const Signature* signature = nullptr;
+
+  static Callable entry(std::string_view text, std::string_view doc) {
+    return {text, doc, sizeof...(Parameters), call, &signature};
+  }
+
+  static PyObject* call(PyObject* self, PyObject* const* arguments, Py_ssize_t positional, PyObject* keywords) {
+    return enter([&] {
+      std::array<PyObject*, sizeof...(Parameters)> matched{};
+      signature->match(arguments, positional, keywords, matched.data());
+      return invoke(self, matched.data(), std::index_sequence_for<Parameters...>{});
+    });
+  }
+
+  template <class T>
+  static T read(PyObject** matched, size_t parameter) {
+    try {
+      return from_python<T>(matched[parameter]);
+    } catch (...) {
+      signature->blame(parameter);
+    }
+  }
+
+  template <size_t... I>
+  static Object invoke(PyObject* self, [[maybe_unused]] PyObject** matched, std::index_sequence<I...>) {
+    [[maybe_unused]] std::tuple<std::decay_t<Parameters>...> values{read<std::decay_t<Parameters>>(matched, I)...};
+    auto body = [&] {
+      if constexpr (std::is_void_v<Self>)
+        return F(std::get<I>(std::move(values))...);
+      else
+        return F(*reinterpret_cast<Instance<Self>*>(self)->object, std::get<I>(std::move(values))...);
+    };
+    if constexpr (std::is_void_v<decltype(body())>) {
+      body();
+      return Object::none();
+    } else {
+      return to_python(body());
+    }
+  }
+};
+
+template <auto F>
+Callable function(std::string_view signature, std::string_view doc = "") {
+  return [&]<class Result, class... Parameters>(Result (*)(Parameters...)) {
+    return Binding<F, void, Parameters...>::entry(signature, doc);
+  }(F);
+}
+
+/// Takes a function whose first parameter is the object.
+template <auto F>
+Callable method(std::string_view signature, std::string_view doc = "") {
+  return [&]<class Result, class Self, class... Parameters>(Result (*)(Self&, Parameters...)) {
+    return Binding<F, Self, Parameters...>::entry(signature, doc);
+  }(F);
+}
+
+void add_functions(PyObject* module, std::span<const Callable>);
+
+PyTypeObject* add_type(PyObject* module, const Callable& constructor, std::span<const Callable> methods,
+                       destructor destroy);
+
+/// Describes a class that Python code cannot call: its objects come from other functions.
+inline Callable no_constructor(std::string_view name, std::string_view doc = "") {
+  return {name, doc, 0, nullptr, nullptr};
+}
+
+/// Adds a class with the name and the documentation of `constructor`: a `function` that returns a
+/// std::unique_ptr<T>, or `no_constructor`. A T is destroyed without the interpreter lock, since
+/// that may wait for a table; so it holds no Python objects.
+template <class T>
+void add_class(PyObject* module, const Callable& constructor, std::span<const Callable> methods) {
+  Instance<T>::type = add_type(module, constructor, methods, [](PyObject* self) {
+    PyTypeObject* type = Py_TYPE(self);
+    without_gil([&] { delete reinterpret_cast<Instance<T>*>(self)->object; });
+    type->tp_free(self);
+    Py_DECREF(type);
+  });
+}
+
+/// Creates a module and lets `fill` add to it. The engine's state belongs to the process, so
+/// sub-interpreters are refused.
+PyObject* create_module(PyModuleDef&, void (*fill)(PyObject* module));
+
+}  // namespace quorvane::python
