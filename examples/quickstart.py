@@ -1,0 +1,3 @@
+import _core
+
+print("Quorvane", _core.__version__)

@@ -1,0 +1,59 @@
+# Sourced by the project's commands: installs what is missing and builds. Each step costs next to
+# nothing when it has nothing to do.
+
+set -euo pipefail
+root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
+cd "$root"
+python=$root/.venv/bin/python
+
+DEBIAN_PACKAGES=(g++ cmake ninja-build ccache mold python3-dev python3-venv doctest-dev libicu-dev libre2-dev
+                 libroaring-dev libsimdjson-dev libssl-dev libtbb-dev nlohmann-json3-dev zlib1g-dev)
+
+fail() {
+  echo "$*" >&2
+  exit 1
+}
+
+install_debian_packages() {
+  command -v dpkg-query >/dev/null || return 0 # On other systems CMake names what it cannot find.
+  local missing sudo=
+  missing=$(comm -23 <(printf '%s\n' "$@" | sort) \
+    <(dpkg-query -W -f '${db:Status-Status} ${Package}\n' "$@" 2>/dev/null | sed -n 's/^installed //p' | sort) | xargs)
+  [ -n "$missing" ] || return 0
+  if [ "$(id -u)" != 0 ]; then
+    command -v sudo >/dev/null && sudo -v || fail "Packages are missing. Ask an administrator to run: apt-get install $missing"
+    sudo=sudo
+  fi
+  echo "Installing $missing"
+  $sudo apt-get update -qq
+  $sudo env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null
+}
+
+# Installs the list that pyproject.toml has under the given name.
+install_python_packages() {
+  local wanted stamp=.venv/installed-$1
+  wanted=$(sed -n "s/^$1 = \[\(.*\)\]/\1/p" pyproject.toml | tr -d '",')
+  [ "$(cat "$stamp" 2>/dev/null)" != "$wanted" ] || return 0
+  echo "Installing $wanted"
+  if [ ! -x .venv/bin/pip ]; then
+    python3 -m venv .venv
+    echo "$root/build/release" >"$("$python" -c 'import site; print(site.getsitepackages()[0])')/quorvane.pth"
+  fi
+  "$python" -m pip install --quiet --disable-pip-version-check $wanted
+  echo "$wanted" >"$stamp"
+}
+
+# Builds the given targets, or all, of a preset of CMakePresets.json.
+build() {
+  local preset=$1
+  shift
+  [ -f "build/$preset/build.ninja" ] || cmake --preset "$preset" --log-level=WARNING >/dev/null
+  if [ -t 1 ]; then
+    ninja -C "build/$preset" "$@"
+  else
+    ninja -C "build/$preset" --quiet "$@"
+  fi
+}
+
+install_debian_packages "${DEBIAN_PACKAGES[@]}"
+install_python_packages dependencies
