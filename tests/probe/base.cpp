@@ -1,0 +1,60 @@
+// Numbers as text, the fault switch and the pool.
+
+#include <arrow/array.h>
+#include <arrow/builder.h>
+
+#include <algorithm>
+#include <set>
+#include <thread>
+
+#include "base/fault.h"
+#include "base/numbers.h"
+#include "base/parallel.h"
+#include "probe.h"
+
+namespace quorvane::python {
+namespace {
+
+ArrayPtr numbers_to_text(const ArrayPtr& numbers) {
+  if (numbers->type_id() != arrow::Type::DOUBLE) throw Exception{PyExc_TypeError, "expected an array of float64"};
+  arrow::StringBuilder texts;
+  char text[kMaxNumberText];
+  for (std::optional<double> number : static_cast<const arrow::DoubleArray&>(*numbers)) {
+    check(number ? texts.Append(std::string_view(text, write_number(text, *number))) : texts.AppendNull());
+  }
+  return take(texts.Finish());
+}
+
+template <class Enum>
+Enum by_name(std::string_view name, std::initializer_list<std::string_view> names) {
+  auto found = std::ranges::find(names, name);
+  if (found == names.end()) throw Exception{PyExc_ValueError, "expected one of ", join(names, ", "), ", got ", name};
+  return static_cast<Enum>(found - names.begin());
+}
+
+void arm(uint64_t skip, std::string_view fault, std::string_view site) {
+  arm_fault(by_name<FaultSite>(site, {"file_change", "memory_charge", "cancel_check"}), skip,
+            by_name<Fault>(fault, {"none", "fail", "half", "exit", "half_then_exit"}));
+}
+
+size_t working_lanes() {
+  Work work;
+  std::vector<size_t> lanes = map_ordered(work, 50 * lane_count(), [](size_t) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(4));
+    return current_lane();
+  });
+  return std::set(lanes.begin(), lanes.end()).size();
+}
+
+const Functions kFunctions{
+    function<numbers_to_text>("numbers_to_text(numbers)", "Writes an array of float64 as text."),
+    function<arm>(
+        "arm_fault(skip, fault='fail', site='file_change')",
+        "Lets `skip` passes of the site succeed and the next go wrong. A process that it ends exits with 77."),
+    function<disarm_fault>("disarm_fault()", "Disarms the switch and tells whether the fault had struck."),
+    function<limit_lanes>("limit_lanes(lanes)", "Lets at most so many threads work on a loop, or all for 0."),
+    function<working_lanes>("working_lanes()", "Runs a slow loop and counts the threads that took part."),
+};
+
+}  // namespace
+}  // namespace quorvane::python

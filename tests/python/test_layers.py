@@ -1,0 +1,24 @@
+"""An include stays in its layer or points to a lower one."""
+
+import re
+from pathlib import Path
+
+SOURCES = Path(__file__).parents[2] / "src"
+LAYERS = ["base", "compute", "data", "storage/format", "storage", "txn", "query", "query/executor", "python"]
+
+
+def layer_of(path):
+    layers = [layer for layer in LAYERS if path.startswith(layer + "/")]
+    assert layers, f"{path} is in no layer; includes are written from src/"
+    return max(layers, key=len)
+
+
+def test_includes_point_downwards():
+    wrong = []
+    for source in [*SOURCES.rglob("*.h"), *SOURCES.rglob("*.cpp")]:
+        path = source.relative_to(SOURCES).as_posix()
+        for number, line in enumerate(source.read_text().splitlines(), 1):
+            include = re.match(r'\s*#\s*include "(.*)"', line)
+            if include and LAYERS.index(layer_of(include[1])) > LAYERS.index(layer_of(path)):
+                wrong.append(f"src/{path}:{number}: {layer_of(path)} must not include {include[1]}")
+    assert not wrong, "\n".join(wrong)
