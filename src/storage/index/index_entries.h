@@ -1,0 +1,103 @@
+// What an index holds in memory: pairs of a key and a row id, in sorted runs that never change. A change of the table
+// adds a small run, and neighbours of like size merge, so there are only a few and a change costs its own size.
+// Hash and B-tree indexes are held alike; their kind only decides which questions they answer.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/work.h"
+#include "data/row_id.h"
+
+namespace quorvane {
+
+/// Names the keys from `low` up to, but without, `high`.
+struct KeyRange {
+  std::string low, high;
+
+  /// Returns the range of the keys that begin with these parts.
+  static KeyRange starting_with(std::string parts);
+};
+
+/// Holds entries in 24 bytes each, plus what of a key goes beyond 8 bytes. Once sorted, their order is by key, then id.
+/// All keys have the same number of parts.
+class IndexRun {
+ public:
+  IndexRun();
+
+  void reserve(size_t entries) { entries_.reserve(entries); }
+  void add(std::string_view key, RowId);
+  void sort();
+
+  /// Joins sorted runs in parallel.
+  static IndexRun merge(std::vector<IndexRun>, Work&);
+  /// Joins two sorted runs, without the entries of the first that have one of the ascending ids in `superseded`.
+  static IndexRun merge(const IndexRun& older, const IndexRun& newer, const RowIds& superseded = {});
+
+  // The rest needs a sorted run.
+
+  size_t size() const { return entries_.size(); }
+  RowId id(size_t entry) const { return entries_[entry].id; }
+  /// Returns the key; one of less than 8 bytes is filled up with zeros.
+  std::string key(size_t entry) const;
+  bool same_key(size_t a, size_t b) const { return key_of(entries_[a]) == key_of(entries_[b]); }
+  bool has_duplicate() const;
+
+  /// Returns the first entry whose key is not below this one.
+  size_t lower_bound(std::string_view key) const;
+
+ private:
+  /// Has its first 8 bytes as a number, which decides most comparisons.
+  struct SplitKey {
+    static SplitKey of(std::string_view key);
+    auto operator<=>(const SplitKey&) const = default;
+
+    uint64_t head;
+    std::string_view tail;
+  };
+
+  struct Entry {
+    uint64_t head;
+    RowId id;
+    uint64_t tail;  // The place in `tails_` of a 32-bit length and so many bytes.
+  };
+
+  SplitKey key_of(const Entry&) const;
+  void add(SplitKey, RowId);
+  bool is_before(const Entry&, const IndexRun& other, const Entry& others) const;
+
+  std::vector<Entry> entries_;
+  std::string tails_;  // It begins with the empty tail.
+};
+
+/// Is cheap to copy, and any thread may search it.
+class IndexEntries {
+ public:
+  explicit IndexEntries(IndexRun sorted);
+
+  /// Removes the entries of the ascending ids in `superseded`, and adds those of the run.
+  void update(RowIds superseded, IndexRun sorted);
+
+  /// Returns the ids in the order of their keys.
+  RowIds find(const KeyRange&) const;
+
+  /// Merges all runs and returns the one that is left.
+  const IndexRun& merged();
+
+ private:
+  struct Level {
+    IndexRun run;
+    RowIds superseded;  // The entries of these ids in the levels before are void.
+
+    size_t weight() const { return run.size() + superseded.size(); }
+  };
+
+  void merge_last_levels();
+
+  std::vector<std::shared_ptr<const Level>> levels_;  // The oldest comes first.
+};
+
+}  // namespace quorvane
