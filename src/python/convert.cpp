@@ -11,9 +11,13 @@ Object items_of(PyObject* sequence) {
   return Object(PySequence_Tuple(sequence));
 }
 
-bool Convert<bool>::from(PyObject* object) {
+bool is_bool(PyObject* object) {
   std::string_view type = Py_TYPE(object)->tp_name;
-  if (!PyBool_Check(object) && type != "numpy.bool" && type != "numpy.bool_") wrong_type("bool", object);
+  return PyBool_Check(object) || type == "numpy.bool" || type == "numpy.bool_";
+}
+
+bool Convert<bool>::from(PyObject* object) {
+  if (!is_bool(object)) wrong_type("bool", object);
   return checked(PyObject_IsTrue(object));
 }
 

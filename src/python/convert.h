@@ -29,6 +29,9 @@ Object to_python(T&& value) {
 
 [[noreturn]] void wrong_type(std::string_view expected, PyObject* given);
 
+/// Tells whether the object is a bool, of Python's or of numpy's.
+bool is_bool(PyObject*);
+
 /// Returns the items of any sequence but a str as a tuple, which no Python code can change.
 Object items_of(PyObject* sequence);
 
@@ -49,6 +52,23 @@ class Dict {
 /// Stands for a `bytes` object, where std::string stands for a `str`.
 struct Bytes {
   std::string bytes;
+};
+
+/// Borrows an argument that must be of a built-in type or derived from it.
+template <PyTypeObject* type>
+struct OfType {
+  PyObject* object;
+};
+
+using DictArgument = OfType<&PyDict_Type>;
+using ListArgument = OfType<&PyList_Type>;
+
+template <PyTypeObject* type>
+struct Convert<OfType<type>> {
+  static OfType<type> from(PyObject* object) {
+    if (!PyObject_TypeCheck(object, type)) wrong_type(type->tp_name, object);
+    return {object};
+  }
 };
 
 template <>

@@ -1,0 +1,404 @@
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <cmath>
+#include <deque>
+#include <span>
+#include <unordered_map>
+
+#include "base/bytes.h"
+#include "data/array_writer.h"
+#include "data/defaults.h"
+#include "data/fit.h"
+#include "python/values.h"
+
+namespace quorvane::python {
+namespace {
+
+/// Rows and columns word their complaints about vectors differently.
+enum class Given { as_rows, as_columns };
+
+/// Is the column that cells are read for. It has the type null if it is new and its cells are to decide.
+struct Target {
+  const Column& column;
+  Given given;
+};
+
+template <class Body>
+auto fitting(Body body) {
+  try {
+    return body();
+  } catch (const Error& error) {
+    throw Unstorable{PyExc_ValueError, error.what()};
+  }
+}
+
+// One object
+
+std::string_view type_name(PyObject* object) { return Py_TYPE(object)->tp_name; }
+
+[[noreturn]] void refuse_type(std::string_view type, const Target& target) {
+  throw Unstorable{
+      PyExc_TypeError, "Cannot store ",    type,
+      " in column '",  target.column.name, "': convert it to None, bool, int, float, str, bytes or a list of numbers"};
+}
+
+[[noreturn]] void refuse_vector(std::string_view wanted, const Target& target) {
+  if (target.given == Given::as_rows) {
+    throw Unstorable{PyExc_ValueError, "vector must be non-empty and contain only finite values"};
+  }
+  throw Unstorable{PyExc_ValueError, "Vector column '", target.column.name, "' must contain ", wanted};
+}
+
+/// Forgets the exception of a conversion that doesn't apply; any other goes on to the caller.
+void forget_misfit() {
+  for (PyObject* type : {PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError, PyExc_BufferError}) {
+    if (PyErr_ExceptionMatches(type)) return PyErr_Clear();
+  }
+  throw PendingException{};
+}
+
+std::optional<double> as_float(PyObject* object) {
+  double number = PyFloat_AsDouble(object);
+  if (number != -1 || !PyErr_Occurred()) return number;
+  forget_misfit();
+  return {};
+}
+
+Value read_integer(PyObject* object, const Target& target) {
+  int overflow;
+  int64_t number = PyLong_AsLongLongAndOverflow(object, &overflow);
+  if (number == -1 && PyErr_Occurred()) throw PendingException{};
+  if (!overflow) return Value::int64(number);
+  bool takes_floats = is_float(target.column.type) || target.column.type == ColumnType::null;
+  if (auto wide = takes_floats ? as_float(object) : std::nullopt) return Value::float64(*wide);
+  throw Unstorable{PyExc_ValueError, "An integer beyond 64 bits is too large for column '", target.column.name, "'"};
+}
+
+bool all_finite(std::string_view floats) {
+  bool finite = true;
+  for (size_t at = 0; at < floats.size(); at += sizeof(float)) finite &= std::isfinite(load<float>(&floats[at]));
+  return finite;
+}
+
+/// Returns the bytes of a contiguous float32 array without calling any of its methods.
+std::optional<std::string> float32_buffer(PyObject* array) {
+  Py_buffer view;
+  if (PyObject_GetBuffer(array, &view, PyBUF_C_CONTIGUOUS | PyBUF_FORMAT) != 0) {
+    forget_misfit();
+    return {};
+  }
+  std::unique_ptr<Py_buffer, decltype(&PyBuffer_Release)> held(&view, PyBuffer_Release);
+  if (std::string_view(view.format) != "f") return {};
+  return std::string(static_cast<const char*>(view.buf), view.len);
+}
+
+std::string converted_to_float32(PyObject* array, const Target& target) {
+  try {
+    Object flat(PyObject_CallMethod(array, "flatten", nullptr));
+    Object floats(PyObject_CallMethod(flat.get(), "astype", "s", "float32"));
+    std::string bytes = from_python<Bytes>(Object(PyObject_CallMethod(floats.get(), "tobytes", nullptr)).get()).bytes;
+    if (bytes.size() % sizeof(float) == 0) return bytes;
+  } catch (const PendingException&) {
+    forget_misfit();
+  }
+  refuse_type("a numpy array of anything but numbers", target);
+}
+
+Value read_numpy_array(PyObject* array, const Target& target) {
+  std::optional<std::string> floats = float32_buffer(array);
+  if (!floats) floats = converted_to_float32(array, target);
+  if (floats->empty() || !all_finite(*floats)) refuse_vector("non-empty finite vectors", target);
+  return Value::fixed_list(*std::move(floats));
+}
+
+std::optional<std::string> small_ints_as_bytes(PyObject* items) {
+  if (PyObject* bytes = PyBytes_FromObject(items)) return from_python<Bytes>(Object(bytes).get()).bytes;
+  forget_misfit();
+  return {};
+}
+
+Value read_sequence(PyObject* sequence, const Target& target) {
+  Object items = items_of(sequence);
+  if (target.column.type == ColumnType::binary || target.column.type == ColumnType::blob) {
+    if (auto bytes = small_ints_as_bytes(items.get())) return Value::binary(*std::move(bytes));
+  }
+  ByteWriter floats;
+  for (Py_ssize_t i = 0; i < PyTuple_GET_SIZE(items.get()); ++i) {
+    PyObject* item = PyTuple_GET_ITEM(items.get(), i);
+    std::optional<double> number = as_float(item);
+    if (!number && target.given == Given::as_columns && item != Py_None) {
+      throw Unstorable{PyExc_ValueError, "Vector column '", target.column.name, "' contains a non-numeric value"};
+    }
+    if (!number) refuse_type(concat("a ", type_name(sequence), " with ", type_name(item), " in it"), target);
+    floats.write<float>(static_cast<float>(*number));
+  }
+  if (floats.size() == 0) refuse_vector("non-empty vectors", target);
+  if (!all_finite(floats.view())) refuse_vector("only finite values", target);
+  return Value::fixed_list(floats.finish());
+}
+
+/// Tells whether the object has a float that drops a part of it: the unit of time, the imaginary part.
+bool loses_as_float(PyObject* object) {
+  return std::ranges::any_of(std::array{"numpy.datetime", "numpy.timedelta", "numpy.complex"},
+                             [&](const char* name) { return type_name(object).starts_with(name); });
+}
+
+/// May run Python code.
+Value classify(PyObject* object, const Target& target) {
+  if (object == Py_None) return {};
+  if (PyBool_Check(object)) return Value::boolean(object == Py_True);
+  if (PyLong_Check(object)) return read_integer(object, target);
+  if (PyUnicode_Check(object)) return Value::string(from_python<std::string>(object));
+  if (PyFloat_Check(object)) return Value::float64(PyFloat_AS_DOUBLE(object));
+  if (PyList_Check(object) || PyTuple_Check(object)) return read_sequence(object, target);
+  if (PyBytes_Check(object) || PyByteArray_Check(object) || PyMemoryView_Check(object)) {
+    return Value::binary(from_python<Bytes>(object).bytes);
+  }
+  if (is_bool(object)) return Value::boolean(from_python<bool>(object));
+  if (type_name(object).ends_with("ndarray")) return read_numpy_array(object, target);
+  if (loses_as_float(object)) refuse_type(type_name(object), target);
+  if (PyIndex_Check(object)) return read_integer(object, target);
+  if (auto number = as_float(object)) return Value::float64(*number);
+  refuse_type(type_name(object), target);
+}
+
+// One column
+
+using Cells = std::span<PyObject* const>;
+
+/// Calls `write` for every cell that isn't None, and returns null as soon as it doesn't know one.
+template <class Writer, class Write>
+ArrayPtr write_cells(Cells cells, Writer writer, Write write) {
+  for (size_t row = 0; row < cells.size(); ++row) {
+    if (cells[row] == Py_None) {
+      writer.set_null(row);
+    } else if (!write(writer, row, cells[row])) {
+      return nullptr;
+    }
+  }
+  return writer.finish();
+}
+
+/// Reads cells that all have one of the built-in types, or returns null. It runs no Python code.
+ArrayPtr read_uniform_cells(Cells cells) {
+  auto first = std::ranges::find_if(cells, [](PyObject* cell) { return cell != Py_None; });
+  if (first == cells.end()) return nullptr;
+  if (PyLong_CheckExact(*first)) {
+    return write_cells(cells, FixedWriter<int64_t>(arrow::int64(), cells.size()),
+                       [](auto& out, size_t row, auto* cell) {
+                         int overflow = 1;
+                         if (PyLong_CheckExact(cell)) out[row] = PyLong_AsLongLongAndOverflow(cell, &overflow);
+                         return !overflow;
+                       });
+  }
+  if (PyFloat_CheckExact(*first)) {
+    return write_cells(cells, FixedWriter<double>(arrow::float64(), cells.size()),
+                       [](auto& out, size_t row, auto* cell) {
+                         if (PyFloat_CheckExact(cell)) out[row] = PyFloat_AS_DOUBLE(cell);
+                         return PyFloat_CheckExact(cell);
+                       });
+  }
+  if (PyBool_Check(*first)) {
+    return write_cells(cells, BoolWriter(cells.size()), [](auto& out, size_t row, auto* cell) {
+      out.set(row, cell == Py_True);
+      return PyBool_Check(cell);
+    });
+  }
+  TextWriter texts(cells.size());
+  for (PyObject* cell : cells) {
+    if (cell == Py_None) {
+      texts.add_null();
+    } else if (PyUnicode_CheckExact(cell)) {
+      texts.add(from_python<std::string_view>(cell));
+    } else {
+      return nullptr;
+    }
+  }
+  return texts.finish();
+}
+
+/// Returns the type of a new column: that of its first value, but floats if there is one among integers.
+ColumnType type_for(std::span<const Value> values) {
+  auto first = std::ranges::find_if_not(values, &Value::is_null);
+  switch (first == values.end() ? ValueKind::string : first->kind()) {
+    case ValueKind::boolean:
+      return ColumnType::boolean;
+    case ValueKind::int64:
+    case ValueKind::float64:
+      return std::ranges::any_of(values, &Value::is_float) ? ColumnType::float64 : ColumnType::int64;
+    case ValueKind::binary:
+      return ColumnType::binary;
+    case ValueKind::fixed_list:
+      return ColumnType::float32_vector;
+    default:
+      return ColumnType::string;
+  }
+}
+
+void check_dimensions(std::span<const Value> values, const Column& column) {
+  size_t expected = 0;
+  for (size_t row = 0; row < values.size(); ++row) {
+    if (values[row].kind() != ValueKind::fixed_list) continue;
+    size_t dimension = values[row].as_bytes().size() / sizeof(float);
+    if (!expected) expected = dimension;
+    if (dimension != expected) {
+      throw Unstorable{PyExc_ValueError,  concat("Vector column '", column.name, "' row ", row),
+                       " has dimension ", dimension,
+                       ", expected ",     expected};
+    }
+  }
+}
+
+Column find_column(std::string_view name, const TableSchema& schema) {
+  std::optional<size_t> position = schema.column_index_by_name(name);
+  return position ? schema.columns[*position] : Column{std::string(name)};
+}
+
+ArrayPtr read_cells(Cells cells, Column column, Given given) {
+  bool is_new = column.type == ColumnType::null;
+  if (ArrayPtr uniform = read_uniform_cells(cells)) {
+    return is_new ? uniform : fitting([&] { return fit(uniform, column); });
+  }
+  // From here on Python code may run, and change the list that the cells lie in.
+  std::vector<Object> held;
+  held.reserve(cells.size());
+  for (PyObject* cell : cells) held.push_back(Object::borrow(cell));
+  std::vector<Value> values;
+  values.reserve(held.size());
+  for (const Object& cell : held) values.push_back(classify(cell.get(), {column, given}));
+  if (is_new) column.type = type_for(values);
+  if (given == Given::as_columns && is_vector(column.type)) check_dimensions(values, column);
+  return fitting([&] { return fit(values, column); });
+}
+
+class BatchMaker {
+ public:
+  void add(const std::string& name, ArrayPtr values) {
+    fields_.push_back(arrow::field(name, values->type()));
+    arrays_.push_back(std::move(values));
+  }
+  BatchPtr finish(int64_t rows) {
+    return arrow::RecordBatch::Make(arrow::schema(std::move(fields_)), rows, std::move(arrays_));
+  }
+
+ private:
+  arrow::FieldVector fields_;
+  arrow::ArrayVector arrays_;
+};
+
+// Rows
+
+/// Holds the values that some dicts have under one key; null stands where a dict lacks it.
+struct KeyedCells {
+  KeyedCells(Object key, size_t rows) : key(std::move(key)), cells(rows) {}
+  KeyedCells(const KeyedCells&) = delete;
+  ~KeyedCells() {
+    for (PyObject* cell : cells) Py_XDECREF(cell);
+  }
+
+  Object key;
+  std::vector<PyObject*> cells;
+};
+
+/// Turns rows into columns. It runs no Python code.
+class Transposer {
+ public:
+  explicit Transposer(Cells dicts) : rows_(dicts.size()) {
+    for (size_t row = 0; row < rows_; ++row) {
+      if (!PyDict_Check(dicts[row])) wrong_type("a dict for each row", dicts[row]);
+      PyObject *key, *value;
+      size_t place = 0;
+      for (Py_ssize_t position = 0; PyDict_Next(dicts[row], &position, &key, &value); ++place) {
+        // Rows mostly have the very same key objects in the same order.
+        if (place >= columns.size() || columns[place].key.get() != key) place = place_of(key);
+        if (!columns[place].cells[row]) columns[place].cells[row] = Py_NewRef(value);
+      }
+    }
+  }
+
+  std::deque<KeyedCells> columns;
+
+ private:
+  size_t place_of(PyObject* key) {
+    auto [found, is_new] = places_.try_emplace(column_name_of(key), columns.size());
+    if (is_new) columns.emplace_back(Object::borrow(key), rows_);
+    return found->second;
+  }
+
+  size_t rows_;
+  std::unordered_map<std::string_view, size_t> places_;
+};
+
+void fill_gaps(std::vector<PyObject*>& cells, const Column& column) {
+  if (std::ranges::find(cells, nullptr) == cells.end()) return;
+  Object filling = value_to_py(default_value_of(column, Work().now));
+  for (PyObject*& cell : cells) {
+    if (!cell) cell = Py_NewRef(filling.get());
+  }
+}
+
+Cells cells_of(PyObject* list_or_tuple) {
+  return {PySequence_Fast_ITEMS(list_or_tuple), static_cast<size_t>(PySequence_Fast_GET_SIZE(list_or_tuple))};
+}
+
+}  // namespace
+
+std::string_view column_name_of(PyObject* key) {
+  if (!PyUnicode_Check(key)) wrong_type("str as the name of a column", key);
+  return from_python<std::string_view>(key);
+}
+
+Value read_cell(PyObject* object, const Column& column) {
+  Value value = classify(object, {column, Given::as_rows});
+  return fitting([&] { return fit(value, column); });
+}
+
+BatchPtr py_rows_to_batch(PyObject* dicts, const TableSchema& schema) {
+  Cells rows = cells_of(dicts);
+  Transposer transposed(rows);
+  BatchMaker batch;
+  for (auto& [key, cells] : transposed.columns) {
+    Column column = find_column(column_name_of(key.get()), schema);
+    if (column.name == kIdColumnName) continue;
+    fill_gaps(cells, column);
+    batch.add(column.name, read_cells(cells, column, Given::as_rows));
+  }
+  return batch.finish(rows.size());
+}
+
+int64_t count_py_column_rows(PyObject* lists) {
+  std::vector<std::pair<std::string_view, int64_t>> lengths;
+  PyObject *key, *list;
+  for (Py_ssize_t position = 0; PyDict_Next(lists, &position, &key, &list);) {
+    std::string_view name = column_name_of(key);
+    if (name == kIdColumnName) continue;
+    if (!PyList_Check(list)) throw Exception{PyExc_ValueError, "Column '", name, "' must be a list"};
+    lengths.emplace_back(name, PyList_GET_SIZE(list));
+  }
+  for (auto [name, length] : lengths) {
+    if (length == lengths[0].second) continue;
+    throw Exception{PyExc_ValueError, concat("All columns must have the same length: '", name, "' has ", length),
+                    " rows, expected ", lengths[0].second};
+  }
+  return lengths.empty() ? 0 : lengths[0].second;
+}
+
+BatchPtr py_columns_to_batch(PyObject* lists, const TableSchema& schema) {
+  Object held(PyDict_Copy(lists));
+  int64_t rows = count_py_column_rows(held.get());
+  BatchMaker batch;
+  PyObject *key, *list;
+  for (Py_ssize_t position = 0; PyDict_Next(held.get(), &position, &key, &list);) {
+    Column column = find_column(column_name_of(key), schema);
+    if (column.name == kIdColumnName) continue;
+    if (PyList_GET_SIZE(list) != rows) {
+      throw Exception{PyExc_ValueError, "Column '", column.name, "' changed its length while it was being stored"};
+    }
+    batch.add(column.name, read_cells(cells_of(list), column, Given::as_columns));
+  }
+  return batch.finish(rows);
+}
+
+}  // namespace quorvane::python
