@@ -9,6 +9,8 @@ namespace quorvane {
 
 BufferPtr allocate_buffer(size_t bytes) { return take(arrow::AllocateBuffer(static_cast<int64_t>(bytes))); }
 
+void* writable_bytes(const BufferPtr& buffer) { return buffer->mutable_data(); }
+
 void initialize_arrow() { check(arrow::compute::Initialize()); }
 
 }  // namespace quorvane

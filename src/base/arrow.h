@@ -16,6 +16,9 @@ using ArrowSchemaPtr = std::shared_ptr<arrow::Schema>;
 /// Returns a writable buffer, aligned to 64 bytes and not initialised.
 BufferPtr allocate_buffer(size_t bytes);
 
+/// Returns the bytes of such a buffer, for headers that don't see Arrow's classes.
+void* writable_bytes(const BufferPtr&);
+
 /// Makes Arrow's compute kernels available. Every entry to the system calls it once.
 void initialize_arrow();
 

@@ -4,6 +4,9 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
+
+#include "base/platform.h"
 
 namespace quorvane {
 
@@ -23,6 +26,25 @@ inline size_t count_bits(const uint64_t* words, size_t bits) {
   size_t count = 0;
   for (size_t i = 0; i < words_for_bits(bits); ++i) count += std::popcount(words[i]);
   return count;
+}
+
+/// Writes test(i) to bit i, in whole words. It goes by way of bytes, which compilers compute many at a time; a
+/// multiplication then draws eight of them together.
+template <class Test>
+QUORVANE_ALWAYS_INLINE void write_bits(uint64_t* words, size_t bits, Test test) {
+  constexpr size_t kStretch = 512;
+  for (size_t first = 0; first < bits; first += kStretch) {
+    const size_t count = bits - first < kStretch ? bits - first : kStretch;
+    uint8_t flags[kStretch];
+    if (count % 64) std::memset(flags + count / 64 * 64, 0, 64);
+    for (size_t i = 0; i < count; ++i) flags[i] = static_cast<bool>(test(first + i));
+    for (size_t word = 0; word < words_for_bits(count); ++word) {
+      uint64_t eights[8], packed = 0;
+      std::memcpy(eights, flags + word * 64, 64);
+      for (int i = 0; i < 8; ++i) packed |= eights[i] * 0x0102040810204080 >> 56 << 8 * i;
+      words[first / 64 + word] = packed;
+    }
+  }
 }
 
 /// Calls visit(i) for every set bit, in ascending order.

@@ -41,6 +41,9 @@ constexpr T saturate(double number) {
   return static_cast<T>(number);
 }
 
+/// Adds, and stops at the largest number.
+constexpr uint64_t saturating_add(uint64_t a, uint64_t b) { return a + b < a ? UINT64_MAX : a + b; }
+
 /// Returns how many pieces of `size` hold `count` things.
 constexpr uint64_t divide_up(uint64_t count, uint64_t size) { return count / size + (count % size != 0); }
 

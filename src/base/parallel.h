@@ -17,6 +17,14 @@ namespace quorvane {
 /// Calls task(0) … task(tasks - 1), and looks at the cancel flag before each.
 void parallel_for(Work&, size_t tasks, FunctionRef<void(size_t)> task);
 
+/// Does the same for tasks that touch `rows` rows in all. A few rows are done sooner than the pool wakes up, so
+/// they stay on the calling thread.
+inline void parallel_for_rows(Work& work, uint64_t rows, size_t tasks, FunctionRef<void(size_t)> task) {
+  constexpr uint64_t kFewRows = 8192;
+  if (rows > kFewRows) return parallel_for(work, tasks, task);
+  for (size_t i = 0; i < tasks; ++i) task(i);
+}
+
 /// Returns the results of task(0) … task(tasks - 1) in that order.
 template <class F>
 auto map_ordered(Work& work, size_t tasks, F&& task) {

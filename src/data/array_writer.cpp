@@ -3,6 +3,7 @@
 #include <arrow/array.h>
 #include <arrow/array/util.h>
 #include <arrow/buffer.h>
+#include <arrow/record_batch.h>
 
 #include <algorithm>
 
@@ -26,7 +27,13 @@ ArrayPtr make_array(TypePtr type, int64_t rows, BufferPtr values, BufferPtr vali
 
 ArrayPtr make_null_array(const TypePtr& type, int64_t rows) { return take(arrow::MakeArrayOfNull(type, rows)); }
 
-void* writable_bytes(const BufferPtr& buffer) { return buffer->mutable_data(); }
+BatchPtr make_batch(ArrowSchemaPtr schema, int64_t rows, std::vector<ArrayPtr> columns) {
+  for (int i = 0; i < schema->num_fields(); ++i) {
+    const TypePtr& type = columns[i]->type();
+    if (!type->Equals(*schema->field(i)->type())) schema = take(schema->SetField(i, schema->field(i)->WithType(type)));
+  }
+  return arrow::RecordBatch::Make(std::move(schema), rows, std::move(columns));
+}
 
 Bitmap::Bitmap(int64_t bits, bool value)
     : buffer_(allocate_buffer(words_for_bits(bits) * 8)), words_(buffer_->mutable_data_as<uint64_t>()) {

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "base/arrow.h"
 #include "base/bits.h"
@@ -20,6 +21,20 @@ ArrayPtr make_array(TypePtr, int64_t rows, BufferPtr values, BufferPtr validity 
 
 /// Returns an array of NULLs.
 ArrayPtr make_null_array(const TypePtr&, int64_t rows);
+
+/// Returns a batch with the fields of `schema`, except that each takes the type that its column has.
+BatchPtr make_batch(ArrowSchemaPtr schema, int64_t rows, std::vector<ArrayPtr> columns);
+
+/// Copies a text and returns the end of the copy. A copy of fixed length is two instructions, so a short text takes
+/// what follows it along, where both sides have room for that before their ends.
+inline char* copy_text(std::string_view text, const char* source_end, char* out, const char* out_end) {
+  constexpr ptrdiff_t kShort = 32;
+  if (std::ssize(text) <= kShort && out_end - out >= kShort && source_end - text.data() >= kShort)
+    std::memcpy(out, text.data(), kShort);
+  else
+    text.copy(out, text.size());
+  return out + text.size();
+}
 
 /// Is a bitmap as base/bits.h knows it, in a buffer that an array can take over.
 class Bitmap {
@@ -53,9 +68,6 @@ class NullMarks {
   int64_t rows_;
   Bitmap valid_;
 };
-
-/// Returns the writable bytes of a buffer, for headers that don't see Arrow's classes.
-void* writable_bytes(const BufferPtr&);
 
 /// Writes numbers, dates or timestamps of the width of T in any order. Every row must be written.
 template <class T>

@@ -135,20 +135,13 @@ class Gatherer {
     auto* bytes = bytes_buffer->mutable_data_as<char>();
     offsets[0] = 0;
     in_tasks([&](size_t begin, size_t end) {
-      // A copy of fixed length is two instructions, so short texts take their followers along where there is room.
-      constexpr int64_t kShort = 32;
       const TextColumn column(array);
       const char* source_end = column.all_entries().end();
-      int64_t at = starts[begin / kRowsPerTask];
-      const int64_t limit = starts[begin / kRowsPerTask + 1];
+      char* out = bytes + starts[begin / kRowsPerTask];
+      const char* out_end = bytes + starts[begin / kRowsPerTask + 1];
       for (size_t i = begin; i < end; ++i) {
-        std::string_view text = text_at(column, i);
-        if (std::ssize(text) <= kShort && limit - at >= kShort && source_end - text.data() >= kShort)
-          std::memcpy(bytes + at, text.data(), kShort);
-        else
-          text.copy(bytes + at, text.size());
-        at += text.size();
-        offsets[i + 1] = static_cast<Offset>(at);
+        out = copy_text(text_at(column, i), source_end, out, out_end);
+        offsets[i + 1] = static_cast<Offset>(out - bytes);
       }
     });
     return arrow::MakeArray(
@@ -194,12 +187,8 @@ ArrayPtr take_rows(const arrow::Array& array, std::span<const uint32_t> rows, Wo
 BatchPtr take_rows(const arrow::RecordBatch& batch, std::span<const uint32_t> rows, Work& work) {
   Gatherer gatherer(rows, 0, &work);
   arrow::ArrayVector columns;
-  arrow::FieldVector fields;
-  for (int i = 0; i < batch.num_columns(); ++i) {
-    columns.push_back(gatherer.from(*batch.column(i)));
-    fields.push_back(batch.schema()->field(i)->WithType(columns.back()->type()));
-  }
-  return arrow::RecordBatch::Make(arrow::schema(fields, batch.schema()->metadata()), rows.size(), columns);
+  for (const ArrayPtr& column : batch.columns()) columns.push_back(gatherer.from(*column));
+  return make_batch(batch.schema(), rows.size(), std::move(columns));
 }
 
 ArrayPtr without_dictionary(const ArrayPtr& array) {

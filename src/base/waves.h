@@ -1,0 +1,31 @@
+// Tasks in waves, for loops that may be done early or must bound what they hold at a time.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+
+namespace quorvane {
+
+/// Walks over the tasks 0 … count - 1. Each wave is twice as large as the one before, up to kLargestWave.
+class Waves {
+ public:
+  static constexpr size_t kLargestWave = 64;
+
+  Waves(size_t count, size_t first_size) : count_(count), size_(first_size) {}
+
+  explicit operator bool() const { return first_ < count_; }
+  size_t first() const { return first_; }
+  size_t size() const { return std::min(size_, count_ - first_); }
+
+  void advance() {
+    first_ += size();
+    size_ = std::min(2 * size_, kLargestWave);
+  }
+
+ private:
+  size_t count_;
+  size_t size_;
+  size_t first_ = 0;
+};
+
+}  // namespace quorvane
