@@ -53,8 +53,8 @@ WindowFunction window_function_named(std::string_view);
 /// function needs an argument, or one of another type.
 TypePtr window_result_type(WindowFunction, const TypePtr& argument);
 
-/// Returns one plain column for each call, with a value for each row of the batch, in its order.
-/// Calls with the same keys share one sort.
+/// Returns one column for each call, with a value for each row of the batch, in its order. The batch
+/// holds no dictionary. Calls with the same keys share one sort.
 std::vector<ArrayPtr> compute_windows(const BatchPtr&, std::span<const WindowCall>, Work&);
 
 }  // namespace quorvane
