@@ -66,7 +66,8 @@ class Concatenation {
     });
   }
 
-  /// Joins one bitmap of each part; one that is absent counts as all ones. Neighbours share bytes, so one thread does it.
+  /// Joins one bitmap of each part; one that is absent counts as all ones. Neighbours share bytes, so one thread does
+  /// it.
   BufferPtr bits(int buffer) const {
     Bitmap joined(rows(), true);
     for (size_t i = 0; i < parts_.size(); ++i) {

@@ -133,7 +133,8 @@ class Sorter {
   }
 
   RowOrder run() {
-    in_shares(0, entries_.size(), [&](size_t begin, size_t end) { std::iota(&entries_[begin], &entries_[0] + end, begin); });
+    in_shares(0, entries_.size(),
+              [&](size_t begin, size_t end) { std::iota(&entries_[begin], &entries_[0] + end, begin); });
     std::ranges::fill(ties_, Tie::none);
     begin_key(0, entries_.size(), 0, large_runs_);
     while (!large_runs_.empty()) {
@@ -228,7 +229,8 @@ class Sorter {
   void pack_entries(size_t begin, size_t end, uint64_t lowest, int dropped) {
     const uint64_t mask = row_mask();
     const int row_bits = row_bits_;
-    for (size_t i = begin; i < end; ++i) entries_[i] = (spare_[i] - lowest) >> dropped << row_bits | (entries_[i] & mask);
+    for (size_t i = begin; i < end; ++i)
+      entries_[i] = (spare_[i] - lowest) >> dropped << row_bits | (entries_[i] & mask);
   }
 
   /// Shortens a run of which only a small part lies before the limit to the entries that can get there.
@@ -259,7 +261,8 @@ class Sorter {
   void begin_key(size_t begin, size_t end, size_t key, std::vector<Run>& open) {
     const bool done = key == keys_.size();
     if (done || key == 1)
-      std::fill(ties_.begin() + begin + 1, ties_.begin() + std::min(end, limit_), done ? Tie::all_keys : Tie::first_key);
+      std::fill(ties_.begin() + begin + 1, ties_.begin() + std::min(end, limit_),
+                done ? Tie::all_keys : Tie::first_key);
     if (!done) open.push_back({begin, end, key, keys_[key].first_depth()});
   }
 

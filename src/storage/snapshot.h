@@ -36,6 +36,8 @@ struct SegmentView {
 struct RowPlace {
   uint32_t segment = 0;
   uint32_t row = 0;
+
+  auto operator<=>(const RowPlace&) const = default;
 };
 
 struct Snapshot;

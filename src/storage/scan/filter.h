@@ -60,8 +60,8 @@ struct Filter {
   enum class Needs { all, any };
 
   Needs needs = Needs::all;
-  std::vector<ColumnTest> tests;
-  std::vector<Filter> parts;
+  std::vector<ColumnTest> tests = {};
+  std::vector<Filter> parts = {};
 
   bool passes_every_row() const { return needs == Needs::all && tests.empty() && parts.empty(); }
 };

@@ -179,7 +179,8 @@ class Window {
     std::vector<uint32_t> partition_ends;
     for (size_t place = begin; place < end; partition_ends.push_back(place - begin)) place = end_of_partition(place);
     ArrayPtr values;
-    if (call.argument) values = take_rows(*batch_->column(*call.argument), order_.rows.subspan(begin, end - begin), work_);
+    if (call.argument)
+      values = take_rows(*batch_->column(*call.argument), order_.rows.subspan(begin, end - begin), work_);
     const bool cumulative =
         call.cumulative || call.function == running_sum || (call.function == sum && !call.order_by.empty());
     return aggregate_runs(aggregate_of(call.function, bool(values)), values, partition_ends, cumulative);

@@ -1,0 +1,306 @@
+// One column test on one segment: first the values that it accepts, then negation, NULLs and staged cells.
+#include <arrow/array.h>
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+#include "base/numbers.h"
+#include "base/platform.h"
+#include "storage/scan/prepared_filter.h"
+#include "storage/scan/segment_reader.h"
+
+namespace quorvane {
+namespace {
+
+template <class T>
+using Block = std::array<T, kFilterBlockRows>;
+
+/// Is how a chunk answers for a block: it sets the bits of accepted values. Only those of the `open` rows count.
+using Accept = std::function<void(const Rows& block, const BlockBits& open, BlockBits& accepted)>;
+
+/// Relies on wrapping around, so that one comparison tests both bounds.
+QUORVANE_HOT_LOOP void mark_within(const uint32_t* values, size_t count, uint32_t low, uint32_t high, uint64_t* bits) {
+  write_bits(bits, count, [=](size_t i) { return values[i] - low <= high - low; });
+}
+
+QUORVANE_HOT_LOOP void mark_within(const int64_t* values, size_t count, uint64_t low, uint64_t high, uint64_t* bits) {
+  write_bits(bits, count, [=](size_t i) { return values[i] - low <= high - low; });
+}
+
+QUORVANE_HOT_LOOP void mark_within(const double* values, size_t count, double low, double high, uint64_t* bits) {
+  write_bits(bits, count, [=](size_t i) { return (values[i] >= low) & (values[i] <= high); });
+}
+
+/// Holds accepted numbers: all of the closed interval or, if some are listed, only those.
+template <class T>
+struct Numbers {
+  using Limits = std::numeric_limits<T>;
+  static constexpr T kHighest = Limits::has_infinity ? Limits::infinity() : Limits::max();
+  static constexpr T kLowest = Limits::has_infinity ? -kHighest : Limits::min();
+
+  explicit Numbers(const Range<T>& range) {
+    if (range.low) low = closed(*range.low, kHighest);
+    if (range.high) high = closed(*range.high, kLowest);
+    if (range.low && range.low->open && range.low->value == kHighest) high = kLowest;
+    if (range.high && range.high->open && range.high->value == kLowest) low = kHighest;
+  }
+
+  explicit Numbers(const OneOf<T>& list) : low(kHighest), high(kLowest) {
+    std::ranges::copy_if(list.values, std::back_inserter(listed), [](T value) { return value == value; });
+    std::ranges::sort(listed);
+    if (!listed.empty()) std::tie(low, high) = std::pair(listed.front(), listed.back());
+    if (low == high) listed.clear();
+  }
+
+  /// Returns the first number that lies inside, seen from the bound towards `inward`.
+  static T closed(const Bound<T>& bound, T inward) {
+    if (!bound.open || bound.value == inward) return bound.value;
+    if constexpr (std::is_integral_v<T>)
+      return bound.value + (inward > 0 ? 1 : -1);
+    else
+      return std::nextafter(bound.value, inward);
+  }
+
+  bool is_empty() const { return !(low <= high); }
+  bool contains(T value) const {
+    return value >= low && value <= high && (listed.empty() || std::ranges::binary_search(listed, value));
+  }
+
+  /// Judges the numbers from `min` to `max`.
+  Verdict judge(T min, T max) const {
+    if (max < low || min > high) return Verdict::none;
+    if (listed.empty()) return low <= min && max <= high ? Verdict::all : Verdict::some;
+    return *std::ranges::lower_bound(listed, min) > max ? Verdict::none : Verdict::some;
+  }
+
+  T low = kLowest;
+  T high = kHighest;
+  std::vector<T> listed;
+};
+
+/// Hangs on a segment's column. Zones know nothing of NaN.
+struct HoldsNan {
+  bool value;
+};
+
+/// Hangs on a segment's column, so that a compressed group need not be opened again to tell.
+struct HoldsNull {
+  bool value;
+};
+
+bool holds_nan(SegmentReader& reader, int column) {
+  auto look = [&] {
+    const ChunkPtr chunk = reader.chunk(column);
+    int64_t found = 0;
+    for (int64_t first = 0; first < chunk->rows(); first += kFilterBlockRows) {
+      Block<double> values;
+      const int64_t count = std::min(kFilterBlockRows, chunk->rows() - first);
+      chunk->read({first, count}, values.data());
+      for (int64_t i = 0; i < count; ++i) found |= values[i] != values[i];
+    }
+    return HoldsNan{found != 0};
+  };
+  return reader.view().segment->derived<HoldsNan>(column, look).value;
+}
+
+bool holds_null(SegmentReader& reader, int column) {
+  auto look = [&] { return HoldsNull{reader.chunk(column)->has_nulls()}; };
+  return column != kIdColumn && reader.view().segment->derived<HoldsNull>(column, look).value;
+}
+
+// For each kind of accepted values, `judge` says what zones know of a segment, and `accept_on` how to test a chunk.
+
+Verdict judge(AnyValue, SegmentReader&, int) { return Verdict::all; }
+Verdict judge(const TextMatch&, SegmentReader&, int) { return Verdict::some; }
+
+Verdict judge(const Numbers<int64_t>& numbers, SegmentReader& reader, int column) {
+  if (numbers.is_empty()) return Verdict::none;
+  const Segment& segment = *reader.view().segment;
+  if (column == kIdColumn) return numbers.judge(number_of(segment.min_id()), number_of(segment.max_id()));
+  const Zone* zone = segment.zone(column);
+  return zone && !zone->is_float ? numbers.judge(zone->min, zone->max) : Verdict::some;
+}
+
+Verdict judge(const Numbers<double>& numbers, SegmentReader& reader, int column) {
+  if (numbers.is_empty()) return Verdict::none;
+  const Zone* zone = reader.view().segment->zone(column);
+  const Verdict verdict = zone && zone->is_float ? numbers.judge(zone->float_min(), zone->float_max()) : Verdict::some;
+  return verdict == Verdict::all && holds_nan(reader, column) ? Verdict::some : verdict;
+}
+
+Accept accept_all_or_none(bool all) {
+  return [all](const Rows&, const BlockBits& open, BlockBits& accepted) { accepted = all ? open : BlockBits{}; };
+}
+
+Accept accept_on(AnyValue, const Chunk&) { return accept_all_or_none(true); }
+
+template <class T>
+Accept accept_decoded(const Numbers<T>& numbers, const Chunk& chunk) {
+  return [&](const Rows& block, const BlockBits&, BlockBits& accepted) {
+    Block<T> values;
+    chunk.read(block, values.data());
+    if (numbers.listed.empty())
+      return mark_within(values.data(), block.count, numbers.low, numbers.high, accepted.data());
+    write_bits(accepted.data(), block.count, [&](size_t i) { return numbers.contains(values[i]); });
+  };
+}
+
+Accept accept_booleans(bool accepts_false, bool accepts_true, const Chunk& chunk) {
+  return [=, &chunk](const Rows& block, const BlockBits&, BlockBits& accepted) {
+    chunk.read_booleans(block, accepted.data());
+    for (uint64_t& word : accepted) word = (accepts_true ? word : 0) | (accepts_false ? ~word : 0);
+  };
+}
+
+/// Moves the bounds instead of the values, and compares 32 bits instead of 64.
+Accept accept_differences(const Numbers<int64_t>& numbers, const Chunk& chunk) {
+  const __int128 low = std::max<__int128>(__int128{numbers.low} - chunk.layout().base, 0);
+  const __int128 high = std::min<__int128>(__int128{numbers.high} - chunk.layout().base, UINT32_MAX);
+  if (low > high) return accept_all_or_none(false);
+  return
+      [low = uint32_t(low), high = uint32_t(high), &chunk](const Rows& block, const BlockBits&, BlockBits& accepted) {
+        Block<uint32_t> differences;
+        chunk.read_differences(block, differences.data());
+        mark_within(differences.data(), block.count, low, high, accepted.data());
+      };
+}
+
+Accept accept_on(const Numbers<int64_t>& numbers, const Chunk& chunk) {
+  const ChunkLayout& layout = chunk.layout();
+  if (numbers.is_empty()) return accept_all_or_none(false);
+  if (layout.physical == PhysicalType::boolean) return accept_booleans(numbers.contains(0), numbers.contains(1), chunk);
+  if (layout.encoding == Encoding::bit_packed && layout.width <= 32 && numbers.listed.empty())
+    return accept_differences(numbers, chunk);
+  return accept_decoded(numbers, chunk);
+}
+
+Accept accept_on(const Numbers<double>& numbers, const Chunk& chunk) { return accept_decoded(numbers, chunk); }
+
+/// Tests each entry once; after that only codes are looked at.
+Accept accept_codes(const TextMatch& match, const Chunk& chunk) {
+  std::vector<uint8_t> matches(chunk.code_count());
+  uint32_t first = UINT32_MAX, last = 0, count = 0;
+  for (uint32_t code = 1; code < matches.size(); ++code) {
+    if (!(matches[code] = match.matches(chunk.entry(code)))) continue;
+    first = std::min(first, code);
+    last = code;
+    ++count;
+  }
+  if (count == 0) return accept_all_or_none(false);
+  return [=, &chunk, matches = std::move(matches)](const Rows& block, const BlockBits&, BlockBits& accepted) {
+    Block<uint32_t> codes;
+    chunk.read_codes(block, codes.data());
+    if (last - first + 1 == count) return mark_within(codes.data(), block.count, first, last, accepted.data());
+    write_bits(accepted.data(), block.count, [&](size_t i) { return matches[codes[i]]; });
+  };
+}
+
+Accept accept_on(const TextMatch& match, const Chunk& chunk) {
+  if (chunk.encoding() == Encoding::dictionary) return accept_codes(match, chunk);
+  return [&](const Rows& block, const BlockBits& open, BlockBits& accepted) {
+    for_each_set_bit(open.data(), block.count, [&](size_t i) {
+      if (match.matches(chunk.text(block[i]))) set_bit(accepted.data(), i);
+    });
+  };
+}
+
+// `prepared` brings the kinds of Accepted to the four that are tested.
+
+AnyValue prepared(AnyValue any) { return any; }
+TextMatch prepared(const TextMatch& match) { return match; }
+
+template <template <class> class Form, class T>
+Numbers<T> prepared(const Form<T>& numbers) {
+  return Numbers<T>(numbers);
+}
+
+TextMatch prepared(const Range<std::string>& range) {
+  const auto& [low, high] = range;
+  if (low && high && !low->open && !high->open && low->value == high->value)
+    return {[only = low->value](std::string_view text) { return text == only; }};
+  return {[low = low, high = high](std::string_view text) {
+    return (!low || text.compare(low->value) >= low->open) && (!high || text.compare(high->value) <= -high->open);
+  }};
+}
+
+TextMatch prepared(const OneOf<std::string>& list) {
+  std::vector<std::string> texts = list.values;
+  std::ranges::sort(texts);
+  return {[texts = std::move(texts)](std::string_view text) {
+    return std::binary_search(texts.begin(), texts.end(), text);
+  }};
+}
+
+template <class Values>
+class Test {
+ public:
+  Test(const ColumnTest& test, Values values)
+      : column_(test.column), negated_(test.negated), null_passes_(test.null_passes), values_(std::move(values)) {}
+
+  SegmentFilter operator()(SegmentReader& reader) const {
+    SegmentFilter stored = on_stored_values(reader);
+    const StagedCells* cells = column_ == kIdColumn ? nullptr : reader.view().staged_cells(column_);
+    return cells ? under_staged_cells(std::move(stored), *cells) : stored;
+  }
+
+ private:
+  SegmentFilter on_stored_values(SegmentReader& reader) const {
+    const Verdict verdict = judge(values_, reader, column_);
+    if (verdict != Verdict::some) {
+      const bool values_pass = (verdict == Verdict::all) != negated_;
+      if (values_pass == null_passes_ || !holds_null(reader, column_))
+        return {values_pass ? Verdict::all : Verdict::none};
+    }
+    return on_chunk(reader.chunk(column_), verdict);
+  }
+
+  SegmentFilter on_chunk(ChunkPtr chunk, Verdict verdict) const {
+    if (chunk->encoding() == Encoding::absent) return {null_passes_ ? Verdict::all : Verdict::none};
+    Accept accept = verdict == Verdict::some ? accept_on(values_, *chunk) : accept_all_or_none(verdict == Verdict::all);
+    return {Verdict::some, [this, chunk, accept = std::move(accept)](const Rows& block, BlockBits& bits) {
+              BlockBits accepted{}, nulls{};
+              accept(block, bits, accepted);
+              if (chunk->has_nulls()) chunk->read_nulls(block, nulls.data());
+              const uint64_t flip = negated_ ? UINT64_MAX : 0, of_null = null_passes_ ? UINT64_MAX : 0;
+              for (size_t i = 0; i < bits.size(); ++i)
+                bits[i] &= ((accepted[i] ^ flip) & ~nulls[i]) | (of_null & nulls[i]);
+            }};
+  }
+
+  /// Tests the staged cells as a chunk of their own, and lets their answers replace those of the stored values.
+  SegmentFilter under_staged_cells(SegmentFilter stored, const StagedCells& cells) const {
+    const int64_t count = cells.rows.size();
+    const SegmentFilter staged = on_chunk(std::make_shared<const Chunk>(cells.values), Verdict::some);
+    std::vector<BlockBits> passing(divide_up(count, kFilterBlockRows));
+    for (int64_t first = 0; first < count; first += kFilterBlockRows)
+      staged.passes({first, std::min(kFilterBlockRows, count - first)}, passing[first / kFilterBlockRows]);
+
+    return {
+        Verdict::some,
+        [stored = std::move(stored), passing = std::move(passing), &cells](const Rows& block, BlockBits& bits) {
+          const BlockBits open = bits;
+          if (stored.verdict == Verdict::some) stored.narrow(block, bits);
+          if (stored.verdict == Verdict::none) bits = {};
+          for_each_staged_cell(cells, block, [&](int64_t i, uint32_t cell) {
+            clear_bit(bits.data(), i);
+            if (get_bit(open.data(), i) && get_bit(passing[cell / kFilterBlockRows].data(), cell % kFilterBlockRows))
+              set_bit(bits.data(), i);
+          });
+        }};
+  }
+
+  int column_;
+  bool negated_;
+  bool null_passes_;
+  Values values_;
+};
+
+}  // namespace
+
+PreparedTest prepare_test(const ColumnTest& test) {
+  return std::visit([&](const auto& accepted) -> PreparedTest { return Test(test, prepared(accepted)); },
+                    test.accepted);
+}
+
+}  // namespace quorvane

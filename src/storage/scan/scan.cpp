@@ -1,0 +1,228 @@
+#include "storage/scan/scan.h"
+
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+
+#include "base/bits.h"
+#include "base/numbers.h"
+#include "base/parallel.h"
+#include "base/waves.h"
+#include "data/array_writer.h"
+
+namespace quorvane {
+namespace {
+
+/// Is how many rows are handed on at a time: their columns stay in the second-level cache.
+constexpr int64_t kRowsPerVisit = 8192;
+
+/// Returns the ids that a test lets pass, if it lists them.
+std::optional<std::span<const int64_t>> listed_ids(const ColumnTest& test) {
+  if (test.column != kIdColumn || test.negated) return std::nullopt;
+  if (const auto* list = std::get_if<OneOf<int64_t>>(&test.accepted)) return list->values;
+  const auto* range = std::get_if<Range<int64_t>>(&test.accepted);
+  if (range && range->low && range->high && range->low->value == range->high->value)
+    return std::span(&range->low->value, 1);
+  return std::nullopt;
+}
+
+std::vector<Selection> select_ids(const Snapshot& snapshot, std::span<const int64_t> ids) {
+  std::vector<RowPlace> places;
+  for (int64_t id : ids)
+    if (auto place = snapshot.locate(static_cast<RowId>(id))) places.push_back(*place);
+  return select_places(snapshot, in_table_order(std::move(places)));
+}
+
+std::vector<Selection> candidates_for(const Snapshot& snapshot, const Filter& filter) {
+  if (filter.needs == Filter::Needs::all)
+    for (const ColumnTest& test : filter.tests)
+      if (auto ids = listed_ids(test)) return select_ids(snapshot, *ids);
+  std::vector<Selection> pieces;
+  pieces.reserve(snapshot.segments.size());
+  for (const SegmentView& view : snapshot.segments)
+    for (int64_t first = 0; view.live_rows > 0 && first < view.segment->rows(); first += kPickableRows)
+      pieces.push_back({&view, uint32_t(first), uint32_t(std::min(kPickableRows, view.segment->rows() - first))});
+  return pieces;
+}
+
+/// Collects rows of one piece on their way to a visitor.
+class PickedRows {
+ public:
+  explicit PickedRows(int64_t first) : first_(first) {}
+
+  int64_t count() const { return count_; }
+  void clear() { count_ = 0; }
+
+  /// Returns them as a range if there is no gap, since a range is read faster.
+  Rows rows() const {
+    if (picked_[count_ - 1] - picked_[0] + 1 == count_) return {first_ + picked_[0], count_};
+    return {first_, count_, picked_.data()};
+  }
+
+  /// Appends those of the rows whose bits are set. They may be the rows that were held before `clear`.
+  void add(const Rows& rows, const uint64_t* bits) {
+    uint16_t* out = &picked_[count_];
+    if (rows.picked)
+      for_each_set_bit(bits, rows.count, [&, picked = rows.picked](size_t i) { *out++ = picked[i]; });
+    else
+      for_each_set_bit(bits, rows.count, [&, start = rows.first - first_](size_t i) { *out++ = start + i; });
+    count_ = out - picked_.data();
+  }
+
+  void keep_passing(const RowTest& test, SegmentReader& reader) {
+    std::array<uint64_t, words_for_bits(kCapacity)> bits;
+    const Rows tested = rows();
+    test(reader, tested, bits.data());
+    clear();
+    add(tested, bits.data());
+  }
+
+ private:
+  static constexpr int64_t kCapacity = kRowsPerVisit + kFilterBlockRows;
+
+  int64_t first_;
+  int64_t count_ = 0;
+  std::array<uint16_t, kCapacity> picked_;
+};
+
+/// Returns the pieces without those at the front whose live rows can be counted off `offset` unseen.
+std::span<const Selection> skip_live_rows(std::span<const Selection> pieces, uint64_t& offset) {
+  for (; !pieces.empty(); pieces = pieces.subspan(1)) {
+    const SegmentView& view = *pieces[0].view;
+    if (view.deleted() && pieces[0].count < view.segment->rows()) break;
+    const uint32_t live = view.deleted() ? view.live_rows : pieces[0].count;
+    if (live > offset) break;
+    offset -= live;
+  }
+  return pieces;
+}
+
+void cut(Selection& selection, uint32_t skipped, uint32_t taken) {
+  selection.count = taken;
+  if (selection.picked.empty())
+    selection.first += skipped;
+  else
+    selection.picked.erase(selection.picked.begin(), selection.picked.begin() + skipped);
+}
+
+}  // namespace
+
+std::vector<RowPlace> in_table_order(std::vector<RowPlace> places) {
+  std::ranges::sort(places);
+  places.erase(std::ranges::unique(places).begin(), places.end());
+  return places;
+}
+
+std::vector<Selection> select_places(const Snapshot& snapshot, std::span<const RowPlace> places) {
+  std::vector<Selection> selections;
+  for (auto [segment, row] : places) {
+    const SegmentView* view = &snapshot.segments[segment];
+    if (selections.empty() || selections.back().view != view || row - selections.back().first >= kPickableRows)
+      selections.push_back({view, row});
+    Selection& last = selections.back();
+    last.picked.push_back(row - last.first);
+    ++last.count;
+  }
+  return selections;
+}
+
+std::vector<RowPlace> places_of(const Snapshot& snapshot, std::span<const Selection> selections) {
+  std::vector<RowPlace> places;
+  for (const Selection& selection : selections) {
+    const Rows rows = selection.rows();
+    const uint32_t segment = selection.view - snapshot.segments.data();
+    for (int64_t i = 0; i < rows.count; ++i) places.push_back({segment, uint32_t(rows[i])});
+  }
+  return places;
+}
+
+Scan::Scan(const Snapshot& snapshot, const Filter& filter, RowTest test, Work& work)
+    : Scan(snapshot, candidates_for(snapshot, filter), filter, std::move(test), work) {}
+
+Scan::Scan(const Snapshot& snapshot, std::vector<Selection> candidates, const Filter& filter, RowTest test, Work& work)
+    : snapshot_(snapshot), pieces_(std::move(candidates)), filter_(filter), test_(std::move(test)), work_(work) {}
+
+void Scan::for_each_passing(const Selection& piece, SegmentReader& reader, FunctionRef<bool(const Rows&)> visit) const {
+  const SegmentFilter filter = filter_.on(reader);
+  if (filter.verdict == Verdict::none) return;
+  const Rows all = piece.rows();
+  if (filter.verdict == Verdict::all && !test_) {
+    for (int64_t done = 0; done < all.count; done += kRowsPerVisit)
+      if (!visit(all.slice(done, std::min(kRowsPerVisit, all.count - done)))) return;
+    return;
+  }
+
+  PickedRows picked(all.first);
+  for (int64_t done = 0; done < all.count; picked.clear()) {
+    while (done < all.count && picked.count() < kRowsPerVisit) {
+      const Rows block = all.slice(done, std::min(kFilterBlockRows, all.count - done));
+      BlockBits bits;
+      filter.passes(block, bits);
+      picked.add(block, bits.data());
+      done += block.count;
+    }
+    if (test_ && picked.count() > 0) picked.keep_passing(test_, reader);
+    if (picked.count() > 0 && !visit(picked.rows())) return;
+  }
+}
+
+Selection Scan::passing(const Selection& piece, SegmentReader& reader, uint64_t enough) const {
+  Selection found{piece.view, piece.first};
+  for_each_passing(piece, reader, [&](const Rows& rows) {
+    const bool goes_on_as_range = found.picked.empty() && !rows.picked && rows.first == found.first + found.count;
+    if (!goes_on_as_range) {
+      const size_t listed = found.picked.size();
+      found.picked.resize(found.count + rows.count);
+      std::iota(&found.picked[listed], &found.picked[found.count], listed);
+      for (int64_t i = 0; i < rows.count; ++i) found.picked[found.count + i] = rows[i] - found.first;
+    }
+    found.count += rows.count;
+    return found.count < enough;
+  });
+  return found;
+}
+
+std::vector<Selection> find_rows(const Scan& scan, uint64_t offset, uint64_t limit) {
+  const auto pieces = scan.passes_every_live_row() ? skip_live_rows(scan.pieces(), offset) : scan.pieces();
+  std::vector<Selection> found;
+  for (Waves wave(pieces.size(), limit == kNoLimit ? pieces.size() : 1); wave && limit > 0; wave.advance()) {
+    auto search = [&, enough = saturating_add(offset, limit)](size_t i) {
+      const Selection& piece = pieces[wave.first() + i];
+      SegmentReader reader = scan.reader(piece);
+      return scan.passing(piece, reader, enough);
+    };
+    for (Selection& selection : map_ordered(scan.work(), wave.size(), search)) {
+      const uint64_t skipped = std::min<uint64_t>(offset, selection.count);
+      const uint64_t taken = std::min(limit, selection.count - skipped);
+      offset -= skipped;
+      limit -= taken;
+      cut(selection, skipped, taken);
+      if (taken > 0) found.push_back(std::move(selection));
+    }
+  }
+  return found;
+}
+
+BatchPtr gather(const Snapshot& snapshot, std::span<const Selection> selections, std::span<const int> columns,
+                Work& work) {
+  ArrowSchemaPtr schema = schema_of_columns(*snapshot.schema, columns);
+  std::vector<TypePtr> types;
+  types.reserve(columns.size());
+  for (const auto& field : schema->fields()) types.push_back(field->type());
+  std::vector<int64_t> counts;
+  for (const Selection& selection : selections) counts.push_back(selection.count);
+
+  auto open = [&](size_t part) {
+    SegmentReader reader(*snapshot.schema, *selections[part].view, work);
+    std::vector<ChunkRows> values;
+    values.reserve(columns.size());
+    for (int column : columns) values.push_back(reader.encoded_values(column, selections[part].rows()));
+    return values;
+  };
+  return make_batch(std::move(schema), std::reduce(counts.begin(), counts.end()),
+                    columns_to_arrow(types, counts, open, work));
+}
+
+}  // namespace quorvane

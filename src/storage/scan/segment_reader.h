@@ -1,0 +1,56 @@
+// The columns of one segment as a snapshot sees them: what is stored, with the staged cells laid over it.
+//
+// Columns are positions in the table's schema, or kIdColumn. Rows are the segment's stored rows; leaving out
+// the deleted ones is up to whoever picks them.
+#pragma once
+
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "base/arrow.h"
+#include "base/work.h"
+#include "data/rows.h"
+#include "storage/format/columns_to_arrow.h"
+#include "storage/format/segment.h"
+#include "storage/snapshot.h"
+
+namespace quorvane {
+
+/// Returns the type in which a column is read.
+TypePtr type_of_column(const TableSchema&, int column);
+
+/// Returns the fields of the columns. `_id` is the only one that is not nullable.
+ArrowSchemaPtr schema_of_columns(const TableSchema&, std::span<const int> columns);
+
+/// Calls visit(i, cell) wherever the i-th of the rows has the staged cell of that number, in ascending order.
+void for_each_staged_cell(const StagedCells&, const Rows&, FunctionRef<void(int64_t i, uint32_t cell)> visit);
+
+/// Returns the stored values of the rows, with the staged ones in their places. Both have the same type.
+ArrayPtr with_staged_cells(const ArrayPtr& stored, const Rows&, const StagedCells&, Work&);
+
+/// Serves one task. While it lives, a compressed group stays decompressed.
+class SegmentReader {
+ public:
+  SegmentReader(const TableSchema& schema, const SegmentView& view, Work& work)
+      : schema_(schema), view_(view), work_(work) {}
+
+  const SegmentView& view() const { return view_; }
+
+  /// Returns what is stored, without the staged cells.
+  ChunkPtr chunk(int column);
+
+  /// Returns one value for each row. Text may come as a dictionary, which is the same each time.
+  ArrayPtr values(int column, const Rows&);
+
+  /// Returns the same values for `columns_to_arrow`, not decoded unless some are staged.
+  ChunkRows encoded_values(int column, const Rows&);
+
+ private:
+  const TableSchema& schema_;
+  const SegmentView& view_;
+  Work& work_;
+  std::vector<ChunkPtr> chunks_;  // Has `_id` first.
+};
+
+}  // namespace quorvane
