@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/arrow.h"
+#include "base/pool_vector.h"
 #include "base/work.h"
 #include "data/take_rows.h"
 
@@ -34,7 +35,8 @@ class KeyIndex {
   class Lookup;
 
   std::unique_ptr<Lookup> lookup_;
-  std::vector<uint32_t> next_;
+  PoolVector<uint32_t> first_;
+  PoolVector<uint32_t> next_;
 };
 
 }  // namespace quorvane

@@ -13,8 +13,8 @@ enum class SetOperator { unite, intersect, except };
 /// types that don't go together.
 ArrowSchemaPtr set_operation_schema(const arrow::Schema& left, const arrow::Schema& right);
 
-/// With `all`, INTERSECT and EXCEPT keep a row as often as the left side has it. UNION ALL reads nothing before it
-/// is asked to; the others read their input at once and charge as grouping does.
+/// With `all`, INTERSECT and EXCEPT keep a row as often as the left side has it. Whatever has to be made distinct
+/// is read at once and charged as grouping does; UNION ALL reads nothing before it is asked to.
 Stream set_operation(SetOperator, bool all, Stream left, Stream right, MemoryCharge&, Work&);
 
 }  // namespace quorvane

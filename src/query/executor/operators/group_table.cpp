@@ -1,0 +1,141 @@
+#include "query/executor/operators/group_table.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+namespace quorvane {
+namespace {
+
+constexpr size_t kBlockKeys = 512;
+
+/// Keeps collisions rare: a slot is only 4 bytes, and a collision costs a mispredicted branch.
+constexpr size_t kSlotsPerGroup = 3;
+
+/// Returns the keys with room for NULL bits.
+PoolVector<uint64_t> widen(const KeySpan& keys, size_t width, size_t room) {
+  PoolVector<uint64_t> wide(room * width, 0);
+  for (size_t i = 0; i < keys.count; ++i) std::copy_n(keys[i], keys.width, &wide[i * width]);
+  return wide;
+}
+
+}  // namespace
+
+GroupTable::GroupTable(const KeyLayout& layout) : layout_(layout), width_(layout.value_words), keys_(width_, 0) {
+  reserve(1);
+}
+
+void GroupTable::reserve(size_t groups) {
+  if (groups <= capacity_) return;
+  const size_t slot_count = std::bit_ceil(groups * kSlotsPerGroup);
+  capacity_ = std::min<size_t>(slot_count / kSlotsPerGroup, kAbsent - 1);
+  home_shift_ = 64 - std::countr_zero(slot_count);
+  slots_.assign(slot_count, 0);
+  PoolVector<uint64_t> larger((capacity_ + size_t{1}) * width_);
+  std::copy_n(keys_.data(), (size_ + size_t{1}) * width_, larger.data());
+  keys_ = std::move(larger);
+
+  const KeySpan kept{keys_.data() + width_, size_, width_, has_long_texts_};
+  uint64_t hashes[kBlockKeys];
+  for (size_t first = 0; first < size_; first += kBlockKeys) {
+    const size_t count = std::min(kBlockKeys, size_ - first);
+    hash_keys(layout_, kept.slice(first, count), hashes);
+    for (size_t i = 0; i < count; ++i) {
+      size_t slot = home(hashes[i]);
+      while (slots_[slot]) slot = (slot + 1) & (slot_count - 1);
+      slots_[slot] = first + i + 1;
+    }
+  }
+}
+
+void GroupTable::add(const KeySpan& keys, uint32_t* groups) {
+  if (keys.width > width_) {
+    keys_ = widen({keys_.data(), size_ + size_t{1}, width_}, keys.width, capacity_ + size_t{1});
+    width_ = keys.width;
+  } else if (keys.width < width_) {
+    PoolVector<uint64_t> wide = widen(keys, width_, keys.count);
+    return add({wide.data(), keys.count, width_, keys.has_long_texts}, groups);
+  }
+  has_long_texts_ |= keys.has_long_texts;
+  with_fixed_width(keys.has_long_texts ? 0 : width_, [&]<size_t Width> {
+    for (size_t first = 0; first < keys.count; first += kBlockKeys)
+      add_block<Width>(keys.slice(first, std::min(kBlockKeys, keys.count - first)), groups + first);
+  });
+}
+
+/// A `Width` other than 0 promises that `a` holds no long text.
+template <size_t Width>
+QUORVANE_ALWAYS_INLINE bool GroupTable::equal(const uint64_t* a, const uint64_t* b, size_t width) const {
+  uint64_t difference = 0;
+  size_t word = 0;
+  if constexpr (Width == 0) {
+    for (uint32_t text : layout_.texts) {
+      for (; word <= text; ++word) difference |= a[word] ^ b[word];
+      if (difference) return false;
+      word += is_long_text(a + text) && is_long_text(b + text) && long_text(a + text) == long_text(b + text);
+    }
+  }
+  for (; word < width; ++word) difference |= a[word] ^ b[word];
+  return difference == 0;
+}
+
+template <size_t Width>
+void GroupTable::add_block(const KeySpan& block, uint32_t* groups) {
+  const size_t width = Width ? Width : width_;
+  uint64_t hashes[kBlockKeys];
+  hash_keys(layout_, block, hashes);
+
+  // Most keys are in their home slot. Looking there without a branch lets the loads of many keys overlap.
+  uint32_t missed[kBlockKeys];
+  size_t misses = 0;
+  const uint64_t* words = block.words;
+  for (size_t i = 0, count = block.count; i < count; ++i) {
+    const uint32_t held = slots_[home(hashes[i])];
+    groups[i] = held - 1;
+    missed[misses] = i;
+    misses += (held == 0) | !equal<Width>(words + i * width, keys_.data() + held * width, width);
+  }
+
+  reserve(size_ + misses);
+  uint32_t* slots = slots_.data();
+  uint64_t* kept = keys_.data();
+  const size_t last_slot = slots_.size() - 1;
+  uint32_t size = size_;
+  for (uint32_t i : std::span(missed, misses)) {
+    const uint64_t* key = words + i * width;
+    size_t slot = home(hashes[i]);
+    while (slots[slot] && !equal<Width>(key, kept + slots[slot] * width, width)) slot = (slot + 1) & last_slot;
+    if (!slots[slot]) {
+      slots[slot] = ++size;
+      for (size_t word = 0; word < width; ++word) kept[size * width + word] = key[word];
+      if constexpr (Width == 0) keep_long_texts(kept + size * width);
+    }
+    groups[i] = slots[slot] - 1;
+  }
+  size_ = size;
+}
+
+void GroupTable::keep_long_texts(uint64_t* key) {
+  for (uint32_t text : layout_.texts) {
+    if (!is_long_text(key + text)) continue;
+    std::string_view bytes = long_text(key + text);
+    auto* copy = static_cast<char*>(long_texts_.allocate(bytes.size(), 1));
+    bytes.copy(copy, bytes.size());
+    move_long_text(key + text, copy);
+  }
+}
+
+uint32_t GroupTable::find(std::span<const uint64_t> key, uint64_t hash) const {
+  const size_t shared = std::min<size_t>(key.size(), width_);
+  auto are_clear = [](std::span<const uint64_t> null_words) {
+    return std::ranges::all_of(null_words, std::logical_not());
+  };
+  if (!are_clear(key.subspan(shared))) return kAbsent;
+  for (size_t slot = home(hash); slots_[slot]; slot = (slot + 1) & (slots_.size() - 1)) {
+    const std::span kept(keys_.data() + size_t{slots_[slot]} * width_, width_);
+    if (equal<0>(key.data(), kept.data(), shared) && are_clear(kept.subspan(shared))) return slots_[slot] - 1;
+  }
+  return kAbsent;
+}
+
+}  // namespace quorvane

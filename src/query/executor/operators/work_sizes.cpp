@@ -1,0 +1,26 @@
+#include "query/executor/operators/work_sizes.h"
+
+#include <atomic>
+
+#include "data/rows.h"
+
+namespace quorvane {
+namespace {
+
+constexpr WorkSizes kUsual{.first_wave_pieces = 16,
+                           .most_wave_pieces = 256,
+                           .wave_keys = 64 * kPickableRows,
+                           .partition_keys = 8192,
+                           .block_pairs = kPickableRows};
+constexpr WorkSizes kTiny{
+    .first_wave_pieces = 1, .most_wave_pieces = 3, .wave_keys = 16, .partition_keys = 2, .block_pairs = 3};
+
+std::atomic<const WorkSizes*> current = &kUsual;
+
+}  // namespace
+
+const WorkSizes& work_sizes() { return *current.load(std::memory_order_relaxed); }
+
+void use_tiny_work_sizes(bool tiny) { current = tiny ? &kTiny : &kUsual; }
+
+}  // namespace quorvane
