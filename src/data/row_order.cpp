@@ -44,9 +44,9 @@ uint64_t word_of(std::string_view text) {
 }
 
 /// Gives the words of one key. At depth 0 they tell NULLs from values; the values begin at depth 1.
-class KeyWords {
+class OrderWords {
  public:
-  KeyWords(ArrayPtr column, SortKey key) : column_(std::move(column)), key_(key) {
+  OrderWords(ArrayPtr column, SortKey key) : column_(std::move(column)), key_(key) {
     if (is_text(*column_->type()) || is_bytes(*column_->type())) texts_.emplace(*column_);
     first_depth_ = (texts_ ? texts_->may_have_nulls() : column_->null_count() > 0) ? 0 : 1;
   }
@@ -134,14 +134,14 @@ class Sorter {
 
   RowOrder run() {
     in_shares(0, entries_.size(),
-              [&](size_t begin, size_t end) { std::iota(&entries_[begin], &entries_[0] + end, begin); });
+              [&](size_t begin, size_t end) { std::iota(entries_.begin() + begin, entries_.begin() + end, begin); });
     std::ranges::fill(ties_, Tie::none);
     begin_key(0, entries_.size(), 0, large_runs_);
     while (!large_runs_.empty()) {
       const std::vector<Run> runs = std::exchange(large_runs_, {});
       parallel_for_rows(work_, entries_.size(), runs.size(), [&](size_t i) { sort_large(runs[i]); });
     }
-    PooledArray<uint32_t> rows(limit_);
+    PoolVector<uint32_t> rows(limit_);
     in_shares(0, limit_, [&, mask = row_mask()](size_t begin, size_t end) {
       for (size_t i = begin; i < end; ++i) rows[i] = entries_[i] & mask;
     });
@@ -156,7 +156,7 @@ class Sorter {
   };
 
   uint64_t row_mask() const { return (uint64_t{1} << row_bits_) - 1; }
-  std::span<uint64_t> entries(size_t begin, size_t end) const { return entries_.subspan(begin, end - begin); }
+  std::span<uint64_t> entries(size_t begin, size_t end) { return {entries_.data() + begin, end - begin}; }
 
   template <class Task>
   void in_shares(size_t begin, size_t end, Task&& task) const {
@@ -212,7 +212,7 @@ class Sorter {
     auto read = [&](size_t begin, size_t end) {
       keys_[run.key].read(entries(begin, end), row_mask(), run.depth, &spare_[begin]);
       Extent extent;
-      for (uint64_t word : spare_.subspan(begin, end - begin)) extent.add(word);
+      for (uint64_t word : std::span(&spare_[begin], end - begin)) extent.add(word);
       return extent;
     };
     if (run.end - run.begin <= kEntriesPerTask) return read(run.begin, run.end);
@@ -238,7 +238,7 @@ class Sorter {
     const size_t wanted = limit_ - run.begin;
     if (wanted > (run.end - run.begin) / 16) return;
     std::span<uint64_t> all = entries(run.begin, run.end);
-    std::span<uint64_t> best = spare_.subspan(run.begin, wanted);
+    std::span<uint64_t> best(&spare_[run.begin], wanted);
     std::ranges::partial_sort_copy(all, best);
     const uint64_t worst = best.back() | row_mask();
     run.end -= std::ranges::remove_if(all, [=](uint64_t entry) { return entry > worst; }).size();
@@ -266,12 +266,12 @@ class Sorter {
     if (!done) open.push_back({begin, end, key, keys_[key].first_depth()});
   }
 
-  std::vector<KeyWords> keys_;
+  std::vector<OrderWords> keys_;
   size_t limit_;
   int row_bits_;
-  PooledArray<uint64_t> entries_;
-  PooledArray<uint64_t> spare_;
-  PooledArray<Tie> ties_;
+  PoolVector<uint64_t> entries_;
+  PoolVector<uint64_t> spare_;
+  PoolVector<Tie> ties_;
   std::mutex mutex_;
   std::vector<Run> large_runs_;
   Work& work_;

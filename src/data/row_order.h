@@ -6,7 +6,7 @@
 #include <span>
 
 #include "base/arrow.h"
-#include "base/pooled_array.h"
+#include "base/pool_vector.h"
 #include "base/work.h"
 #include "data/rows.h"
 #include "data/sort_key.h"
@@ -18,8 +18,8 @@ enum class Tie : uint8_t { none, first_key, all_keys };
 
 /// Has one element for each place of the order.
 struct RowOrder {
-  PooledArray<uint32_t> rows;
-  PooledArray<Tie> ties;
+  PoolVector<uint32_t> rows;
+  PoolVector<Tie> ties;
 };
 
 /// Returns the first `limit` places of the batch's rows.

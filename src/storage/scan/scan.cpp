@@ -175,7 +175,7 @@ Selection Scan::passing(const Selection& piece, SegmentReader& reader, uint64_t 
     if (!goes_on_as_range) {
       const size_t listed = found.picked.size();
       found.picked.resize(found.count + rows.count);
-      std::iota(&found.picked[listed], &found.picked[found.count], listed);
+      std::iota(found.picked.begin() + listed, found.picked.begin() + found.count, listed);
       for (int64_t i = 0; i < rows.count; ++i) found.picked[found.count + i] = rows[i] - found.first;
     }
     found.count += rows.count;

@@ -88,7 +88,7 @@ class Leaderboard {
     std::ranges::sort(field, {}, [](const Selection& selection) { return std::pair(selection.view, selection.first); });
 
     const BatchPtr keys = gather(scan_.snapshot(), field, columns_, scan_.work());
-    const RowOrder order = order_rows(*keys, gathered_keys_, limit_, scan_.work());
+    RowOrder order = order_rows(*keys, gathered_keys_, limit_, scan_.work());
     const uint32_t last = order.rows.back();
     std::ranges::sort(order.rows);
     leaders_ = keep(std::move(field), order.rows, last);

@@ -165,7 +165,7 @@ class Window {
       if (2 * size() >= kNoRow) throw Error{ErrorKind::unsupported, "Too many rows for LAG or LEAD with a default"};
       values = concatenate(values->type(), std::array{values, batch_->column(*call.fallback)}, work_);
     }
-    PooledArray<uint32_t> sources(size());
+    PoolVector<uint32_t> sources(size());
     write_each(sources.data(), [&](const Standing& at) -> uint32_t {
       const uint64_t place = shown_place(call, at);
       if (place < at.size) return at.rows[place];
@@ -180,7 +180,7 @@ class Window {
     for (size_t place = begin; place < end; partition_ends.push_back(place - begin)) place = end_of_partition(place);
     ArrayPtr values;
     if (call.argument)
-      values = take_rows(*batch_->column(*call.argument), order_.rows.subspan(begin, end - begin), work_);
+      values = take_rows(*batch_->column(*call.argument), std::span(&order_.rows[begin], end - begin), work_);
     const bool cumulative =
         call.cumulative || call.function == running_sum || (call.function == sum && !call.order_by.empty());
     return aggregate_runs(aggregate_of(call.function, bool(values)), values, partition_ends, cumulative);
@@ -201,7 +201,7 @@ class Window {
 
   ArrayPtr extreme(const WindowCall& call, const TypePtr& type) const {
     std::vector<ArrayPtr> parts(cuts_.size() - 1);
-    PooledArray<uint32_t> place_of_row(size());
+    PoolVector<uint32_t> place_of_row(size());
     in_tasks([&](size_t task, size_t begin, size_t end) {
       parts[task] = aggregate_places(call, begin, end);
       for (size_t place = begin; place < end; ++place) place_of_row[order_.rows[place]] = place;
