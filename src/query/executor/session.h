@@ -3,7 +3,6 @@
 // Any number of threads may use a session at the same time.
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -13,13 +12,12 @@
 
 #include "base/work.h"
 #include "query/executor/result.h"
+#include "storage/database.h"
 
 namespace quorvane {
 
-class Database;
 class QueryContext;
 struct Snapshot;
-struct TableRef;
 using SnapshotPtr = std::shared_ptr<const Snapshot>;
 
 namespace sql {
@@ -29,7 +27,7 @@ struct SqlStatement;
 class Session {
  public:
   /// Starts in the root, without a current table.
-  explicit Session(std::shared_ptr<Database> root, Durability = Durability::fast);
+  explicit Session(DatabasePtr root, Durability = Durability::fast);
   ~Session();
 
   /// Runs the statements of a text in order, up to the first error, and returns the result of the last.
@@ -43,30 +41,28 @@ class Session {
   /// Returns the table as this session sees it now, or null if there is no such table. Statements ask their context.
   SnapshotPtr snapshot(const TableRef&, Work&);
 
-  const std::shared_ptr<Database>& root() const { return root_; }
+  const DatabasePtr& root() const { return root_; }
   Durability durability() const { return durability_; }
 
-  /// Returns the database of that name below the root, which need not exist; "default" is the root itself.
-  std::shared_ptr<Database> database_named(std::string_view) const;
-  std::shared_ptr<Database> current_database() const;
+  DatabasePtr current_database() const;
   /// Leaves no table current.
-  void use_database(std::shared_ptr<Database>);
+  void use_database(DatabasePtr);
 
   std::optional<TableRef> current_table() const;
   void use_table(const std::optional<TableRef>&);
 
   /// Returns the database of this session's temporary tables, which is made when it is first asked for.
-  std::shared_ptr<Database> temporary_database();
+  DatabasePtr temporary_database();
   /// Drops all temporary tables and their folder. The end of the session does so too, but can't report a failure.
   void drop_temporary_tables();
 
  private:
-  const std::shared_ptr<Database> root_;
+  const DatabasePtr root_;
   const Durability durability_;
 
   mutable std::mutex mutex_;  // Guards what follows.
-  std::shared_ptr<Database> database_;
-  std::shared_ptr<Database> temporary_;
+  DatabasePtr database_;
+  DatabasePtr temporary_;
   std::shared_ptr<const TableRef> table_;
 };
 

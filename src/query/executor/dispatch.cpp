@@ -1,0 +1,83 @@
+#include "query/executor/dispatch.h"
+
+#include "base/error.h"
+#include "query/executor/select/query.h"
+#include "query/executor/variables.h"
+
+namespace quorvane {
+namespace {
+
+ExecutionResult execute_cte(const sql::Cte& cte, QueryContext& context) {
+  struct Leave {
+    QueryContext& context;
+    ~Leave() { context.with.pop_back(); }
+  };
+  context.with.push_back(&cte);
+  Leave leave{context};
+  return execute_statement(*cte.main, context);
+}
+
+ExecutionResult execute_multi_insert(const sql::HiveMultiInsert& statement, QueryContext& context) {
+  ExecutionResult result;
+  for (const auto& insert : statement.inserts) {
+    context.forget_snapshots();
+    result = execute_statement(*insert, context);
+  }
+  return result;
+}
+
+ExecutionResult execute_drop_table(const sql::DropTable& statement, QueryContext& context) {
+  TableRef table = context.session.resolve(statement.table);
+  if (!table.database->drop_table(table.name, context) && !statement.if_exists)
+    throw Error{ErrorKind::not_found, "Table '", statement.table, "' does not exist"};
+  return ExecutionResult::count(0);
+}
+
+ExecutionResult execute_set(const sql::SetVariable& statement, QueryContext&) {
+  set_session_variable(statement.name, statement.value);
+  return ExecutionResult::count(0);
+}
+
+ExecutionResult execute_reset(const sql::ResetVariable& statement, QueryContext&) {
+  reset_session_variable(statement.name);
+  return ExecutionResult::count(0);
+}
+
+/// Answers for the kind of statement that the function takes.
+template <auto execute>
+struct Executor;
+
+template <class Statement, ExecutionResult (*execute)(const Statement&, QueryContext&)>
+struct Executor<execute> {
+  ExecutionResult operator()(const Statement& statement, QueryContext& context) const {
+    return execute(statement, context);
+  }
+};
+
+template <auto... executors>
+using ExecutorTable = sql::Overloaded<Executor<executors>...>;
+
+// clang-format off
+using Executors = ExecutorTable<
+    execute_cte,
+    execute_drop_table,
+    execute_multi_insert,
+    execute_reset,
+    execute_set
+>;
+// clang-format on
+
+}  // namespace
+
+ExecutionResult execute_statement(const sql::SqlStatement& statement, QueryContext& context) {
+  if (statement.is<sql::SelectStatement>() || statement.is<sql::UnionStatement>())
+    return ExecutionResult::rows(run_query(statement, context));
+  return statement.visit([&](const auto& kind) -> ExecutionResult {
+    if constexpr (requires { Executors{}(kind, context); })
+      return Executors{}(kind, context);
+    else
+      throw Error{ErrorKind::unsupported, "Statement type not supported"};
+  });
+}
+
+}  // namespace quorvane

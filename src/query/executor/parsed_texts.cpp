@@ -1,0 +1,71 @@
+#include "query/executor/parsed_texts.h"
+
+#include <algorithm>
+#include <mutex>
+#include <string>
+
+#include "base/bounded_cache.h"
+#include "base/parallel.h"
+#include "query/parser/parse.h"
+
+namespace quorvane {
+namespace {
+
+constexpr size_t kCacheBytes = 4 << 20;
+
+struct ParsedText {
+  std::string text;
+  std::vector<sql::SqlStatement> statements;
+
+  /// Guesses at the memory of text and trees.
+  size_t bytes() const { return 1024 + 16 * text.size(); }
+
+  /// Tells whether the text brings rows of its own, so that it will hardly come again.
+  bool has_values() const {
+    return std::ranges::any_of(statements, [](const sql::SqlStatement& statement) {
+      return statement.is<sql::Insert>() || statement.is<sql::InsertOnConflict>();
+    });
+  }
+};
+
+class ParsedTexts {
+ public:
+  static ParsedTexts& of_process() {
+    // A forked child leaves the old one alone, since its mutex may be locked.
+    static ParsedTexts* texts = (after_fork([] { texts = new ParsedTexts; }), new ParsedTexts);
+    return *texts;
+  }
+
+  std::shared_ptr<const ParsedText> find(std::string_view text) {
+    std::lock_guard lock(mutex_);
+    auto* found = cache_.find(text);
+    return found ? *found : nullptr;
+  }
+
+  void keep(const std::shared_ptr<const ParsedText>& parsed) {
+    std::lock_guard lock(mutex_);
+    cache_.put(parsed->text, parsed, parsed->bytes());
+  }
+
+ private:
+  std::mutex mutex_;
+  BoundedCache<std::string_view, std::shared_ptr<const ParsedText>> cache_{kCacheBytes};  // Keys lie in their values.
+};
+
+}  // namespace
+
+StatementList parsed_statements(std::string_view text) {
+  auto parsed = ParsedTexts::of_process().find(text);
+  if (!parsed) {
+    auto fresh = std::make_shared<ParsedText>();
+    fresh->statements = sql::parse_sql_statements(text);
+    if (!fresh->has_values()) {
+      fresh->text = text;
+      ParsedTexts::of_process().keep(fresh);
+    }
+    parsed = std::move(fresh);
+  }
+  return {parsed, &parsed->statements};
+}
+
+}  // namespace quorvane

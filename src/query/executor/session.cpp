@@ -1,0 +1,115 @@
+#include "query/executor/session.h"
+
+#include <unistd.h>
+
+#include <random>
+
+#include "base/error.h"
+#include "query/executor/dispatch.h"
+#include "query/executor/parsed_texts.h"
+#include "storage/table.h"
+
+namespace quorvane {
+namespace {
+
+constexpr std::string_view kDefaultTable = "default";
+
+std::string_view without(char quote, std::string_view name) {
+  while (name.starts_with(quote)) name.remove_prefix(1);
+  while (name.ends_with(quote)) name.remove_suffix(1);
+  return name;
+}
+
+/// Starts the names of this process's folders of temporary tables.
+std::string folder_prefix() { return concat(getpid(), '-'); }
+
+}  // namespace
+
+Session::Session(DatabasePtr root, Durability durability)
+    : root_(std::move(root)), durability_(durability), database_(root_) {}
+
+Session::~Session() {
+  try {
+    drop_temporary_tables();
+  } catch (const std::exception&) {
+    // What stays behind lies in a folder that nobody will look into again.
+  }
+}
+
+ExecutionResult Session::run(std::string_view text, QueryContext& context) {
+  return run(*parsed_statements(text), context);
+}
+
+ExecutionResult Session::run(std::span<const sql::SqlStatement> statements, QueryContext& context) {
+  if (statements.empty()) throw Error{ErrorKind::invalid_input, "No statement to execute"};
+  ExecutionResult result;
+  for (const sql::SqlStatement& statement : statements) {
+    context.check_cancelled();
+    context.begin_statement();
+    result = execute_statement(statement, context);
+  }
+  return result;
+}
+
+TableRef Session::resolve(std::string_view name) const {
+  name = without('`', without('"', name));
+  std::unique_lock lock(mutex_);
+  auto [database, temporary, table] = std::tuple(database_, temporary_, table_);
+  lock.unlock();
+
+  if (temporary && temporary->find_table(name)) return {temporary, std::string(name)};
+  if (size_t dot = name.find('.'); dot != name.npos)
+    return {root_->named(trim(name.substr(0, dot))), std::string(trim(name.substr(dot + 1)))};
+  if (name == kDefaultTable && table && !database->find_table(name)) return *table;
+  return {std::move(database), std::string(name)};
+}
+
+SnapshotPtr Session::snapshot(const TableRef& name, Work&) {
+  TablePtr table = name.database->find_table(name.name);
+  return table ? table->snapshot() : nullptr;
+}
+
+DatabasePtr Session::current_database() const {
+  std::lock_guard lock(mutex_);
+  return database_;
+}
+
+void Session::use_database(DatabasePtr database) {
+  std::lock_guard lock(mutex_);
+  database_ = std::move(database);
+  table_ = nullptr;
+}
+
+std::optional<TableRef> Session::current_table() const {
+  std::lock_guard lock(mutex_);
+  return table_ ? std::optional(*table_) : std::nullopt;
+}
+
+void Session::use_table(const std::optional<TableRef>& table) {
+  std::lock_guard lock(mutex_);
+  table_ = table ? std::make_shared<const TableRef>(*table) : nullptr;
+}
+
+DatabasePtr Session::temporary_database() {
+  std::lock_guard lock(mutex_);
+  if (!temporary_) {
+    std::random_device random;
+    temporary_ = Database::open(root_->directory() / ".vrel_tmp" / concat(folder_prefix(), random(), '-', random()));
+  }
+  return temporary_;
+}
+
+void Session::drop_temporary_tables() {
+  std::unique_lock lock(mutex_);
+  DatabasePtr temporary = std::exchange(temporary_, nullptr);
+  if (table_ && table_->database == temporary) table_ = nullptr;
+  lock.unlock();
+
+  // A forked child leaves its parent's folder alone.
+  if (!temporary || !temporary->directory().filename().string().starts_with(folder_prefix())) return;
+  Work work;
+  temporary->drop_all_tables(work);
+  if (!temporary->in_memory()) remove_tree(temporary->directory());
+}
+
+}  // namespace quorvane
