@@ -19,6 +19,7 @@
 #include <vector>
 
 #include "data/calendar.h"
+#include "data/value.h"
 
 namespace quorvane {
 
@@ -45,8 +46,10 @@ std::vector<float> parse_vector_elements(std::string_view);
 
 std::string vector_to_text(std::span<const float>);
 
-/// Returns the text of a cell of any type: numbers as `number_to_text` writes them, "true" and "false",
-/// text and bytes as they are, the forms above. NULL gives the empty text.
+/// Returns what `value_to_text` does, but dates, timestamps and vectors in the forms above.
+std::string cell_to_text(const Value&);
+
+/// Returns `cell_to_text` of a cell of any type and encoding; NULL gives the empty text.
 std::string array_value_to_string(const arrow::Array&, int64_t row);
 
 }  // namespace quorvane
