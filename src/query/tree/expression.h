@@ -17,6 +17,12 @@ struct SqlExpr;
 struct SelectStatement;
 using ExprPtr = Node<SqlExpr>;
 
+/// Is an ExprPtr that is null when the expression was not written.
+struct OptionalExpr : ExprPtr {
+  using ExprPtr::ExprPtr;
+  OptionalExpr(ExprPtr expr) : ExprPtr(std::move(expr)) {}
+};
+
 /// Names a column. In db.t.price the table is "db.t"; "user.name" in quotes is all column.
 struct Name {
   std::string table;  // Empty without a qualifier.
@@ -42,7 +48,7 @@ constexpr Precedence precedence_of(BinaryOperator op) {
 
 /// Is one item of ORDER BY: an expression (a Column for a name, a Function for COUNT(*)) or a position.
 struct OrderByClause {
-  ExprPtr expr;           // Null for a position.
+  OptionalExpr expr;  // Null for a position.
   uint64_t position = 0;  // Counts the select items from 1; as written, so it may be 0.
   bool descending = false;
   std::optional<bool> nulls_first;
@@ -154,7 +160,7 @@ struct ScalarSubquery {
 /// Holds both forms of CASE: the condition of CASE x WHEN v is x = v.
 struct Case {
   std::vector<std::pair<ExprPtr, ExprPtr>> when_then;  // May be empty.
-  ExprPtr else_expr;                                   // Null without ELSE.
+  OptionalExpr else_expr;
   SQL_FIELDS(Case, when_then, else_expr)
 };
 

@@ -14,7 +14,7 @@
 
 namespace quorvane::sql {
 
-/// Holds a part of the tree. It is null only where a field says what null means.
+/// Holds a part of the tree. It is never null.
 template <class T>
 using Node = std::shared_ptr<const T>;
 
@@ -58,8 +58,8 @@ struct Overloaded : Lambdas... {
 #define SQL_FIELDS(name, ...)                                                         \
   static constexpr std::string_view kName = #name;                                    \
   static constexpr std::string_view kFieldNames = #__VA_ARGS__;                       \
-  decltype(auto) with_fields(auto&& function) const { return function(__VA_ARGS__); } \
-  decltype(auto) with_fields(auto&& function) { return function(__VA_ARGS__); }
+  decltype(auto) with_fields(auto&& receiver) const { return receiver(__VA_ARGS__); } \
+  decltype(auto) with_fields(auto&& receiver) { return receiver(__VA_ARGS__); }
 
 /// Lists the only field of a node that is written without the field's name: Column("a").
 #define SQL_WRAPS(name, field)         \

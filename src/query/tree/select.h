@@ -51,11 +51,14 @@ std::optional<AggregateFunction> find_aggregate(std::string_view name);
 /// Is an item that is one aggregate of *, a column or a literal. Of anything else it is an Expression.
 struct Aggregate {
   AggregateFunction func = AggregateFunction::Count;
-  ExprPtr argument;  // A Column or a Literal; null for *.
+  OptionalExpr argument;  // A Column or a Literal; null for *.
   bool distinct = false;
   Alias alias;
   SQL_FIELDS(Aggregate, func, argument, distinct, alias)
 };
+
+/// Returns the item for a call such as SUM(x) or COUNT(*), or nothing for any other expression.
+std::optional<Aggregate> as_plain_aggregate(const SqlExpr&);
 
 /// Is any other item. It may hold window calls too: a + SUM(x) OVER ().
 struct Expression {
@@ -154,9 +157,9 @@ struct SelectStatement {
   std::vector<SelectColumn> columns;
   std::optional<FromItem> from;
   std::vector<JoinClause> joins;
-  ExprPtr where_clause;           // Null without WHERE.
+  OptionalExpr where_clause;
   std::vector<ExprPtr> group_by;  // Columns, and expressions that begin with a call.
-  ExprPtr having;                 // Null without HAVING.
+  OptionalExpr having;
   std::vector<OrderByClause> order_by;
   std::optional<uint64_t> limit, offset;
   /// Keeps only the rows whose ROW_NUMBER item of this alias is at most this number. Only stored trees have it.

@@ -129,14 +129,14 @@ struct Explain {
 
 struct Delete {
   std::string table;
-  ExprPtr where_clause;  // Null without WHERE.
+  OptionalExpr where_clause;
   SQL_FIELDS(Delete, table, where_clause)
 };
 
 struct Update {
   std::string table;
   Assignments assignments;
-  ExprPtr where_clause;  // Null without WHERE.
+  OptionalExpr where_clause;
   SQL_FIELDS(Update, table, assignments, where_clause)
 };
 
