@@ -36,7 +36,8 @@ CivilDate civil_from_days(int32_t days) {
 int32_t days_from_civil(CivilDate date) {
   const int64_t year = int64_t{date.year} - (date.month <= 2);
   const int64_t era = divide_down(year, 400);
-  const int64_t day_of_era = days_before_year(year - era * 400) + days_before_month((date.month + 9) % 12) + date.day - 1;
+  const int64_t day_of_era =
+      days_before_year(year - era * 400) + days_before_month((date.month + 9) % 12) + date.day - 1;
   return static_cast<int32_t>(era * kDaysPerEra + day_of_era - kDaysFromFirstEraTo1970);
 }
 

@@ -25,7 +25,8 @@ bool take_character(std::string_view& text, char character) {
 int32_t take_digits(std::string_view& text, size_t fewest, size_t most) {
   int32_t number = 0;
   size_t count = 0;
-  while (count < most && count < text.size() && is_ascii_digit(text[count])) number = number * 10 + (text[count++] - '0');
+  while (count < most && count < text.size() && is_ascii_digit(text[count]))
+    number = number * 10 + (text[count++] - '0');
   text.remove_prefix(count);
   return count < fewest ? -1 : number;
 }

@@ -50,7 +50,9 @@ std::string aggregate_literal_text(const Value& value) {
 
 std::string aggregate_display_text(const Aggregate& item) {
   const auto* literal = item.argument ? item.argument->as<Literal>() : nullptr;
-  const std::string argument = literal ? aggregate_literal_text(literal->value) : item.argument ? expr_display_text(*item.argument) : "*";
+  const std::string argument = literal         ? aggregate_literal_text(literal->value)
+                               : item.argument ? expr_display_text(*item.argument)
+                                               : "*";
   return concat(aggregate_name(item.func), '(', item.distinct ? "DISTINCT " : "", argument, ')');
 }
 

@@ -48,7 +48,7 @@ constexpr Precedence precedence_of(BinaryOperator op) {
 
 /// Is one item of ORDER BY: an expression (a Column for a name, a Function for COUNT(*)) or a position.
 struct OrderByClause {
-  OptionalExpr expr;  // Null for a position.
+  OptionalExpr expr;      // Null for a position.
   uint64_t position = 0;  // Counts the select items from 1; as written, so it may be 0.
   bool descending = false;
   std::optional<bool> nulls_first;

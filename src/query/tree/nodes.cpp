@@ -38,7 +38,8 @@ const SqlExpr& without_parens(const SqlExpr& expr) {
 std::string_view aggregate_name(AggregateFunction function) { return kAggregateNames[static_cast<size_t>(function)]; }
 
 std::optional<AggregateFunction> find_aggregate(std::string_view name) {
-  const auto found = std::ranges::find_if(kAggregateNames, [&](auto known) { return equals_ignoring_case(known, name); });
+  const auto found =
+      std::ranges::find_if(kAggregateNames, [&](auto known) { return equals_ignoring_case(known, name); });
   if (found == kAggregateNames.end()) return std::nullopt;
   return static_cast<AggregateFunction>(found - kAggregateNames.begin());
 }

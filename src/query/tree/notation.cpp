@@ -15,7 +15,8 @@ template <class Float>
 std::string float_text(Float number) {
   if (!std::isfinite(number)) return number_to_text(number);
   char buffer[32];
-  const std::string_view text(buffer, std::to_chars(buffer, std::end(buffer), number, std::chars_format::scientific).ptr);
+  const std::string_view text(buffer,
+                              std::to_chars(buffer, std::end(buffer), number, std::chars_format::scientific).ptr);
   const size_t mark = text.find('e');
   const int32_t exponent = *parse_number<int32_t>(text.substr(mark + 1));
   if (exponent < -4 || exponent > 15) return concat(text.substr(0, mark), 'e', exponent);

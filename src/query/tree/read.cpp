@@ -137,11 +137,13 @@ class TreeReader {
   void read(Element element, OptionalExpr& expr) { expr = element.is_null() ? nullptr : read_as<ExprPtr>(element); }
 
   void read(Element element, DataType& type) {
-    type = static_cast<DataType>(get_enumerator(element, kDataTypes.size(), [](size_t at) { return kDataTypes[at].name; }));
+    type = static_cast<DataType>(
+        get_enumerator(element, kDataTypes.size(), [](size_t at) { return kDataTypes[at].name; }));
   }
 
   void read(Element element, std::map<std::string, Node<SelectStatement>>& views) {
-    for (const auto [name, view] : get<JsonObject>(element, "an object")) read_field(name, view, views[std::string(name)]);
+    for (const auto [name, view] : get<JsonObject>(element, "an object"))
+      read_field(name, view, views[std::string(name)]);
   }
 
   void read(Element element, ValueRows& rows) {
@@ -174,7 +176,8 @@ class TreeReader {
 
   std::string read_bytes(Element element) {
     std::string bytes;
-    for (const Element byte : get<JsonArray>(element, "an array")) bytes += static_cast<char>(read_integer<uint8_t>(byte));
+    for (const Element byte : get<JsonArray>(element, "an array"))
+      bytes += static_cast<char>(read_integer<uint8_t>(byte));
     return bytes;
   }
 
@@ -301,7 +304,8 @@ std::string serialize_select_statement_json(const SelectStatement& select) {
   } catch (const Error&) {
     // Is reported below, since the reader's message would speak of a text that the user never saw.
   }
-  throw Error{ErrorKind::invalid_input, "The query cannot be stored: it holds a value that has no stored form, such as an infinite number"};
+  throw Error{ErrorKind::invalid_input,
+              "The query cannot be stored: it holds a value that has no stored form, such as an infinite number"};
 }
 
 std::string serialize_view_catalog_json(const ViewCatalog& catalog) {

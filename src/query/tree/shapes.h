@@ -17,17 +17,25 @@ template <template <class...> class Template, class... Arguments>
 inline constexpr bool kIsInstance<Template<Arguments...>, Template> = true;
 
 template <class T>
-concept RecordShape = requires { T::kFieldNames; };
+concept RecordShape = requires {
+  T::kFieldNames;
+};
 
 /// Is a record that is written as its only field.
 template <class T>
-concept WrapperShape = requires { T::kWraps; };
+concept WrapperShape = requires {
+  T::kWraps;
+};
 
 template <class T>
-concept UnionShape = requires { typename T::Variant; };
+concept UnionShape = requires {
+  typename T::Variant;
+};
 
 template <class T>
-concept PointerShape = requires { typename T::element_type; };
+concept PointerShape = requires {
+  typename T::element_type;
+};
 
 template <class T>
 concept OptionalShape = kIsInstance<T, std::optional>;

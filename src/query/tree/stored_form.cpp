@@ -33,7 +33,8 @@ std::string take_name_part(std::string_view& text) {
 
 /// Returns what stands between `open` and `close`, if the text has them at its ends.
 std::optional<std::string_view> between(std::string_view open, std::string_view text, std::string_view close) {
-  if (text.size() < open.size() + close.size() || !text.starts_with(open) || !text.ends_with(close)) return std::nullopt;
+  if (text.size() < open.size() + close.size() || !text.starts_with(open) || !text.ends_with(close))
+    return std::nullopt;
   return text.substr(open.size(), text.size() - open.size() - close.size());
 }
 
@@ -164,7 +165,8 @@ StoredAggregate to_stored(const Aggregate& item) {
 }
 
 Aggregate from_stored(StoredAggregate&& stored) {
-  return {stored.func, stored.column ? read_aggregate_argument(*stored.column) : nullptr, stored.distinct, stored.alias};
+  return {stored.func, stored.column ? read_aggregate_argument(*stored.column) : nullptr, stored.distinct,
+          stored.alias};
 }
 
 StoredWindowFunction to_stored(const WindowFunction& item) {
@@ -187,9 +189,20 @@ WindowFunction from_stored(StoredWindowFunction&& stored) {
 }
 
 StoredSelect to_stored(const SelectStatement& select) {
-  StoredSelect stored{select.distinct, select.distinct_on, select.columns, select.from, select.joins,
-      select.where_clause, {}, {}, select.having, select.order_by, select.limit, select.offset,
-      select.window_row_number_limit, {select.grouping}};
+  StoredSelect stored{select.distinct,
+                      select.distinct_on,
+                      select.columns,
+                      select.from,
+                      select.joins,
+                      select.where_clause,
+                      {},
+                      {},
+                      select.having,
+                      select.order_by,
+                      select.limit,
+                      select.offset,
+                      select.window_row_number_limit,
+                      {select.grouping}};
   for (const ExprPtr& key : select.group_by) {
     const auto* column = key->as<Column>();
     stored.group_by.push_back(column ? to_stored(column->name) : expr_display_text(*key));
@@ -204,9 +217,19 @@ SelectStatement from_stored(StoredSelect&& stored) {
   for (size_t at = 0; at < keys.size(); ++at) {
     if (!keys[at]) keys[at] = read_column(stored.group_by[at]);
   }
-  return {stored.distinct, std::move(stored.distinct_on), std::move(stored.columns), std::move(stored.from),
-      std::move(stored.joins), stored.where_clause, std::move(keys), stored.having, std::move(stored.order_by),
-      stored.limit, stored.offset, stored.window_row_number_limit, stored.grouping.value};
+  return {stored.distinct,
+          std::move(stored.distinct_on),
+          std::move(stored.columns),
+          std::move(stored.from),
+          std::move(stored.joins),
+          stored.where_clause,
+          std::move(keys),
+          stored.having,
+          std::move(stored.order_by),
+          stored.limit,
+          stored.offset,
+          stored.window_row_number_limit,
+          stored.grouping.value};
 }
 
 size_t json_depth(std::string_view text) {

@@ -75,7 +75,9 @@ StoredSelect to_stored(const SelectStatement&);
 SelectStatement from_stored(StoredSelect&&);
 
 template <class T>
-concept HasStoredForm = requires(const T& node) { to_stored(node); };
+concept HasStoredForm = requires(const T& node) {
+  to_stored(node);
+};
 
 /// Returns the stored names of an enumeration, in the order of its values.
 constexpr auto names_of(BinaryOperator) {
