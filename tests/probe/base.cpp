@@ -25,13 +25,6 @@ ArrayPtr numbers_to_text(const ArrayPtr& numbers) {
   return take(texts.Finish());
 }
 
-template <class Enum>
-Enum by_name(std::string_view name, std::initializer_list<std::string_view> names) {
-  auto found = std::ranges::find(names, name);
-  if (found == names.end()) throw Exception{PyExc_ValueError, "expected one of ", join(names, ", "), ", got ", name};
-  return static_cast<Enum>(found - names.begin());
-}
-
 void arm(uint64_t skip, std::string_view fault, std::string_view site) {
   arm_fault(by_name<FaultSite>(site, {"file_change", "memory_charge", "cancel_check"}), skip,
             by_name<Fault>(fault, {"none", "fail", "half", "exit", "half_then_exit"}));

@@ -10,6 +10,7 @@
 // An Error becomes a RuntimeError, unless `raising` gives it another class.
 #pragma once
 
+#include <algorithm>
 #include <functional>
 
 #include "base/arrow.h"
@@ -42,6 +43,14 @@ struct Class : Methods<T> {
     probe_steps().push_back([constructor](PyObject* module) { add_class<T>(module, constructor, Methods<T>::all()); });
   }
 };
+
+/// Returns the value of an enumeration that has the place of `name` among the `names`.
+template <class Enum>
+Enum by_name(std::string_view name, std::initializer_list<std::string_view> names) {
+  auto found = std::ranges::find(names, name);
+  if (found == names.end()) throw Exception{PyExc_ValueError, "expected one of ", join(names, ", "), ", got ", name};
+  return static_cast<Enum>(found - names.begin());
+}
 
 /// Takes a pyarrow.Table or RecordBatch as one batch, and gives a pyarrow.RecordBatch.
 template <>

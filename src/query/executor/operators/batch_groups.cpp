@@ -114,9 +114,10 @@ std::optional<BatchGroups> group_by_hashing(const KeyLayout& layout, const KeySp
   BatchGroups groups;
   groups.slot_of_row.resize(keys.count);
   GroupTable table(layout);
+  uint8_t is_new[kSampleRows];
   for (size_t first = 0; first < keys.count; first += kSampleRows) {
     const size_t count = std::min(kSampleRows, keys.count - first);
-    table.add(keys.slice(first, count), &groups.slot_of_row[first]);
+    table.add(keys.slice(first, count), &groups.slot_of_row[first], is_new);
     // Among evenly used groups that are few enough, an eighth of the first sample would be repetitions.
     if (table.size() > most_groups || (first == 0 && table.size() > kSampleRows - kSampleRows / 16)) return {};
   }

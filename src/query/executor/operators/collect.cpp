@@ -39,6 +39,11 @@ Stream stream_of(BatchPtr batch) {
           [batch](size_t piece, Emit emit) { emit(batch->Slice(piece * kPickableRows, kPickableRows)); }};
 }
 
+Stream stream_of(const ArrowSchemaPtr& schema, std::vector<BatchPtr> batches) {
+  auto shared = std::make_shared<const std::vector<BatchPtr>>(std::move(batches));
+  return {plain_schema(*schema), shared->size(), [shared](size_t piece, Emit emit) { emit((*shared)[piece]); }};
+}
+
 std::vector<BatchPtr> collect_batches(const Stream& stream, Work& work, uint64_t offset, uint64_t limit) {
   std::vector<BatchPtr> kept;
   auto keep = [&](const BatchPtr& batch) {

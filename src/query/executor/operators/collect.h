@@ -12,6 +12,9 @@ namespace quorvane {
 /// Cuts a batch into pieces of at most kPickableRows rows, without copying.
 Stream stream_of(BatchPtr);
 
+/// Makes each batch a piece.
+Stream stream_of(const ArrowSchemaPtr&, std::vector<BatchPtr>);
+
 /// Runs the stream and returns its batches in order, as they were emitted, without the first
 /// `offset` rows and without those behind the next `limit`. Under a limit, pieces run in waves of
 /// 1, 2, 4, … until there are enough rows.

@@ -5,6 +5,7 @@
 #include <arrow/record_batch.h>
 
 #include <algorithm>
+#include <numeric>
 
 #include "base/error.h"
 #include "base/platform.h"
@@ -35,6 +36,12 @@ QUORVANE_HOT_LOOP IntegerRange range_of(const int64_t* values, size_t count) {
 }
 
 }  // namespace
+
+std::vector<int> all_positions(const arrow::Schema& schema) {
+  std::vector<int> columns(schema.num_fields());
+  std::iota(columns.begin(), columns.end(), 0);
+  return columns;
+}
 
 std::vector<ArrayPtr> columns_at(const arrow::RecordBatch& batch, std::span<const int> positions) {
   std::vector<ArrayPtr> columns;

@@ -9,6 +9,7 @@
 
 namespace quorvane {
 
+std::vector<int> all_positions(const arrow::Schema&);
 std::vector<ArrayPtr> columns_at(const arrow::RecordBatch&, std::span<const int> positions);
 std::vector<TypePtr> types_at(const arrow::Schema&, std::span<const int> positions);
 

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
+
+#include "base/platform.h"
 
 namespace quorvane {
 namespace {
@@ -30,36 +31,30 @@ void GroupTable::reserve(size_t groups) {
   const size_t slot_count = std::bit_ceil(groups * kSlotsPerGroup);
   capacity_ = std::min<size_t>(slot_count / kSlotsPerGroup, kAbsent - 1);
   home_shift_ = 64 - std::countr_zero(slot_count);
-  slots_.assign(slot_count, 0);
   PoolVector<uint64_t> larger((capacity_ + size_t{1}) * width_);
   std::copy_n(keys_.data(), (size_ + size_t{1}) * width_, larger.data());
   keys_ = std::move(larger);
 
-  const KeySpan kept{keys_.data() + width_, size_, width_, has_long_texts_};
-  uint64_t hashes[kBlockKeys];
-  for (size_t first = 0; first < size_; first += kBlockKeys) {
-    const size_t count = std::min(kBlockKeys, size_ - first);
-    hash_keys(layout_, kept.slice(first, count), hashes);
-    for (size_t i = 0; i < count; ++i) {
-      size_t slot = home(hashes[i]);
-      while (slots_[slot]) slot = (slot + 1) & (slot_count - 1);
-      slots_[slot] = first + i + 1;
-    }
+  slots_.assign(slot_count, 0);
+  for (size_t held = 1, size = size_, width = width_; held <= size; ++held) {
+    size_t slot = home(keys_[held * width]);
+    while (slots_[slot]) slot = (slot + 1) & (slot_count - 1);
+    slots_[slot] = held;
   }
 }
 
-void GroupTable::add(const KeySpan& keys, uint32_t* groups) {
+void GroupTable::add(const KeySpan& keys, uint32_t* groups, uint8_t* is_new) {
   if (keys.width > width_) {
     keys_ = widen({keys_.data(), size_ + size_t{1}, width_}, keys.width, capacity_ + size_t{1});
     width_ = keys.width;
   } else if (keys.width < width_) {
-    PoolVector<uint64_t> wide = widen(keys, width_, keys.count);
-    return add({wide.data(), keys.count, width_, keys.has_long_texts}, groups);
+    const PoolVector<uint64_t> wide = widen(keys, width_, keys.count);
+    return add({wide.data(), keys.count, width_, keys.has_long_texts}, groups, is_new);
   }
-  has_long_texts_ |= keys.has_long_texts;
+  std::fill_n(is_new, keys.count, false);
   with_fixed_width(keys.has_long_texts ? 0 : width_, [&]<size_t Width> {
     for (size_t first = 0; first < keys.count; first += kBlockKeys)
-      add_block<Width>(keys.slice(first, std::min(kBlockKeys, keys.count - first)), groups + first);
+      add_block<Width>(keys.slice(first, std::min(kBlockKeys, keys.count - first)), groups + first, is_new + first);
   });
 }
 
@@ -69,10 +64,10 @@ QUORVANE_ALWAYS_INLINE bool GroupTable::equal(const uint64_t* a, const uint64_t*
   uint64_t difference = 0;
   size_t word = 0;
   if constexpr (Width == 0) {
-    for (uint32_t text : layout_.texts) {
-      for (; word <= text; ++word) difference |= a[word] ^ b[word];
+    for (uint32_t text_end : layout_.text_ends) {
+      for (; word < text_end; ++word) difference |= a[word] ^ b[word];
       if (difference) return false;
-      word += is_long_text(a + text) && is_long_text(b + text) && long_text(a + text) == long_text(b + text);
+      word += is_long_text(a[word]) && is_long_text(b[word]) && long_text(a[word]) == long_text(b[word]);
     }
   }
   for (; word < width; ++word) difference |= a[word] ^ b[word];
@@ -80,17 +75,15 @@ QUORVANE_ALWAYS_INLINE bool GroupTable::equal(const uint64_t* a, const uint64_t*
 }
 
 template <size_t Width>
-void GroupTable::add_block(const KeySpan& block, uint32_t* groups) {
+void GroupTable::add_block(const KeySpan& block, uint32_t* groups, uint8_t* is_new) {
   const size_t width = Width ? Width : width_;
-  uint64_t hashes[kBlockKeys];
-  hash_keys(layout_, block, hashes);
+  const uint64_t* words = block.words;
 
   // Most keys are in their home slot. Looking there without a branch lets the loads of many keys overlap.
   uint32_t missed[kBlockKeys];
   size_t misses = 0;
-  const uint64_t* words = block.words;
   for (size_t i = 0, count = block.count; i < count; ++i) {
-    const uint32_t held = slots_[home(hashes[i])];
+    const uint32_t held = slots_[home(words[i * width])];
     groups[i] = held - 1;
     missed[misses] = i;
     misses += (held == 0) | !equal<Width>(words + i * width, keys_.data() + held * width, width);
@@ -101,14 +94,15 @@ void GroupTable::add_block(const KeySpan& block, uint32_t* groups) {
   uint64_t* kept = keys_.data();
   const size_t last_slot = slots_.size() - 1;
   uint32_t size = size_;
-  for (uint32_t i : std::span(missed, misses)) {
+  for (const uint32_t i : std::span(missed, misses)) {
     const uint64_t* key = words + i * width;
-    size_t slot = home(hashes[i]);
+    size_t slot = home(key[0]);
     while (slots[slot] && !equal<Width>(key, kept + slots[slot] * width, width)) slot = (slot + 1) & last_slot;
     if (!slots[slot]) {
       slots[slot] = ++size;
       for (size_t word = 0; word < width; ++word) kept[size * width + word] = key[word];
       if constexpr (Width == 0) keep_long_texts(kept + size * width);
+      is_new[i] = true;
     }
     groups[i] = slots[slot] - 1;
   }
@@ -116,22 +110,23 @@ void GroupTable::add_block(const KeySpan& block, uint32_t* groups) {
 }
 
 void GroupTable::keep_long_texts(uint64_t* key) {
-  for (uint32_t text : layout_.texts) {
-    if (!is_long_text(key + text)) continue;
-    std::string_view bytes = long_text(key + text);
-    auto* copy = static_cast<char*>(long_texts_.allocate(bytes.size(), 1));
-    bytes.copy(copy, bytes.size());
-    move_long_text(key + text, copy);
+  for (uint32_t text_end : layout_.text_ends) {
+    if (!is_long_text(key[text_end])) continue;
+    const std::string_view text = long_text(key[text_end]);
+    auto* view =
+        static_cast<std::string_view*>(long_texts_.allocate(sizeof text + text.size(), alignof(std::string_view)));
+    auto* bytes = reinterpret_cast<char*>(view + 1);
+    key[text_end] = long_text_word(std::construct_at(view, bytes, text.copy(bytes, text.size())));
   }
 }
 
-uint32_t GroupTable::find(std::span<const uint64_t> key, uint64_t hash) const {
+uint32_t GroupTable::find(std::span<const uint64_t> key) const {
   const size_t shared = std::min<size_t>(key.size(), width_);
   auto are_clear = [](std::span<const uint64_t> null_words) {
     return std::ranges::all_of(null_words, std::logical_not());
   };
   if (!are_clear(key.subspan(shared))) return kAbsent;
-  for (size_t slot = home(hash); slots_[slot]; slot = (slot + 1) & (slots_.size() - 1)) {
+  for (size_t slot = home(key[0]); slots_[slot]; slot = (slot + 1) & (slots_.size() - 1)) {
     const std::span kept(keys_.data() + size_t{slots_[slot]} * width_, width_);
     if (equal<0>(key.data(), kept.data(), shared) && are_clear(kept.subspan(shared))) return slots_[slot] - 1;
   }

@@ -20,11 +20,11 @@ class GroupTable {
 
   uint32_t size() const { return size_; }
 
-  /// Writes the number of each key's group; a key that is new gets the next one.
-  void add(const KeySpan&, uint32_t* groups);
+  /// Writes the number of each key's group; a key that is new gets the next one, and is marked.
+  void add(const KeySpan&, uint32_t* groups, uint8_t* is_new);
 
-  /// Returns the number of a group, or kAbsent. The hash is the one that `hash_keys` gives.
-  uint32_t find(std::span<const uint64_t> key, uint64_t hash) const;
+  /// Returns the number of a group, or kAbsent.
+  uint32_t find(std::span<const uint64_t> key) const;
 
   /// Start to load what `find` is going to read first, and second.
   void prefetch_slot(uint64_t hash) const { __builtin_prefetch(&slots_[home(hash)]); }
@@ -34,9 +34,10 @@ class GroupTable {
   void reserve(size_t groups);
 
  private:
+  /// Passes over the top 8 bits, which all keys of a partition may share.
   size_t home(uint64_t hash) const { return hash << 8 >> home_shift_; }
   template <size_t Width>
-  void add_block(const KeySpan&, uint32_t* groups);
+  void add_block(const KeySpan&, uint32_t* groups, uint8_t* is_new);
   template <size_t Width>
   bool equal(const uint64_t* a, const uint64_t* b, size_t width) const;
   void keep_long_texts(uint64_t* key);
@@ -46,7 +47,6 @@ class GroupTable {
   uint32_t size_ = 0;
   uint32_t capacity_ = 0;
   size_t home_shift_ = 0;
-  bool has_long_texts_ = false;
   PoolVector<uint32_t> slots_;  // Hold a group's number + 1, or 0. Probing is linear.
   PoolVector<uint64_t> keys_;   // Has the key of each group behind a dummy, so that a slot is an index.
   std::pmr::monotonic_buffer_resource long_texts_;

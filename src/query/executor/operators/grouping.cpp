@@ -135,7 +135,7 @@ class Aggregation {
 
   Cargo pack_cargo(const arrow::RecordBatch& batch, const Parcel& parcel) const {
     Cargo cargo;
-    for (int column : first_columns_) cargo.firsts.push_back(parcel.at_entries(batch.column(column)));
+    for (int column : first_columns_) cargo.firsts.push_back(parcel.by_entry(batch.column(column)));
     for (const GroupValues& values : kept_) cargo.kept.push_back(batch.column(values.column()));
 
     std::vector<ArrayPtr> inputs;
@@ -158,17 +158,15 @@ class Aggregation {
       else
         states.update(0, local.slot_of_row, inputs[i].get(), 0);
     }
-    cargo.state_of_place.resize(parcel.entries.size());
-    std::ranges::transform(parcel.entries, cargo.state_of_place.begin(),
-                           [&](uint32_t entry) { return local.slot_of(local.first_rows[entry]); });
+    cargo.state_of_place.resize(parcel.size());
+    for (size_t entry = 0; entry < parcel.size(); ++entry)
+      cargo.state_of_place[parcel.place_of(entry)] = local.slot_of(parcel.row_of(entry));
   }
 
   static void sort_inputs(std::span<const ArrayPtr> inputs, const Parcel& parcel, Cargo& cargo) {
     for (size_t i = 0; i < inputs.size(); ++i) {
       const size_t same = std::ranges::find(inputs, inputs[i]) - inputs.begin();
-      cargo.values.push_back(same < i    ? cargo.values[same]
-                             : inputs[i] ? take_rows(*inputs[i], parcel.entries)
-                                         : nullptr);
+      cargo.values.push_back(same < i ? cargo.values[same] : inputs[i] ? parcel.by_place(inputs[i]) : nullptr);
     }
   }
 
@@ -185,9 +183,9 @@ class Aggregation {
       for (size_t i = 0; i < states_.size(); ++i) {
         states_[i]->grow(share.partition, groups_->size_of(share.partition));
         if (cargo.states.empty())
-          states_[i]->update(share.partition, share.groups, cargo.values[i].get(), share.first);
+          states_[i]->update(share.partition, share.groups, cargo.values[i].get(), share.first_place);
         else
-          states_[i]->merge(share.partition, share.groups, *cargo.states[i], &cargo.state_of_place[share.first]);
+          states_[i]->merge(share.partition, share.groups, *cargo.states[i], &cargo.state_of_place[share.first_place]);
       }
     });
     if (!kept_.empty()) keep_values(wave, waves, charge, work);
@@ -198,7 +196,7 @@ class Aggregation {
     const std::vector<ArrayPtr> groups = map_ordered(work, wave.parcels.size(), [&](size_t i) {
       const size_t rows = wave.cargo[i].kept[0]->length();
       FixedWriter<GroupId> ids(arrow::uint32(), rows);
-      groups_->groups_of_rows(wave.parcels[i], {ids.data(), rows});
+      wave.parcels[i].groups_of_rows({ids.data(), rows});
       return ids.finish();
     });
     for (size_t place = 0; place < kept_.size(); ++place) {
@@ -212,16 +210,18 @@ class Aggregation {
     std::vector<NewGroups> pieces(wave.parcels.size());
     std::vector<uint64_t> bytes(pieces.size());
     parallel_for(work, pieces.size(), [&](size_t i) {
-      Parcel parcel = std::move(wave.parcels[i]);
+      const Parcel parcel = std::move(wave.parcels[i]);
       const Cargo cargo = std::move(wave.cargo[i]);
-      if (parcel.new_entries.empty()) return;
-      const bool all_are_new = parcel.new_entries.size() == parcel.entries.size();
-      bytes[i] = parcel.new_entries.size() * kBytesPerGroup;
+      const PoolVector<uint32_t> entries = parcel.new_entries();
+      if (entries.empty()) return;
+      const bool all_are_new = entries.size() == parcel.size();
+      bytes[i] = entries.size() * kBytesPerGroup;
       for (const ArrayPtr& column : cargo.firsts) {
-        pieces[i].firsts.push_back(all_are_new ? column : take_rows(*column, parcel.new_entries));
+        pieces[i].firsts.push_back(all_are_new ? column : take_rows(*column, entries));
         bytes[i] += text_bytes(*pieces[i].firsts.back());
       }
-      pieces[i].ids = std::move(parcel.new_groups);
+      pieces[i].ids.resize(entries.size());
+      for (size_t j = 0; j < entries.size(); ++j) pieces[i].ids[j] = parcel.group_of(entries[j]);
     });
     for (size_t i = 0; i < pieces.size(); ++i) {
       if (pieces[i].ids.empty()) continue;

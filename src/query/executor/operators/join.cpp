@@ -252,11 +252,6 @@ class Prober {
   Work& work_;
 };
 
-Stream stream_of_batches(const ArrowSchemaPtr& schema, std::vector<BatchPtr> batches) {
-  auto shared = std::make_shared<const std::vector<BatchPtr>>(std::move(batches));
-  return {schema, shared->size(), [shared](size_t piece, Emit emit) { emit((*shared)[piece]); }};
-}
-
 /// Cuts the rows so that a piece makes a few blocks of pairs when each row meets `partners` others. Otherwise one lane
 /// would be left with all the work.
 Stream in_small_pieces(const Stream& rows, uint64_t partners, Work& work) {
@@ -290,7 +285,7 @@ Stream join_rows(Join join, Work& work) {
   std::vector<BatchPtr> batches = collect_batches(charge_pairs(joined, *charge), work);
   const Stream left_over = stream_of(prober->left_over());
   std::ranges::move(collect_batches(left_over, work), std::back_inserter(batches));
-  return stream_of_batches(joined.schema, std::move(batches));
+  return stream_of(joined.schema, std::move(batches));
 }
 
 Stream charge_pairs(Stream pairs, MemoryCharge& charge) {

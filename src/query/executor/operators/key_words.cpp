@@ -9,31 +9,59 @@
 
 #include "base/bits.h"
 #include "base/error.h"
+#include "base/platform.h"
 #include "data/text_column.h"
 #include "query/executor/operators/columns.h"
 
 namespace quorvane {
+namespace {
 
+/// Is drawn once for the process, so that nobody can prepare keys that collide.
 const uint64_t kHashSeed = [] {
   std::random_device random;
   return uint64_t{random()} << 32 | random();
 }();
 
-namespace {
-
-constexpr size_t kTextBytes = 16;
-
 /// Stands in the place of a NULL number. Any value would do; a rare one doesn't share its hash with real keys.
 constexpr uint64_t kNullNumber = 0xA0761D6478BD642F;
 
-using TextWords = std::array<uint64_t, 2>;
+constexpr size_t kTextBytes = 16;
+
+struct TextWords {
+  uint64_t first;
+  uint64_t second;
+};
 
 constexpr auto kShortTextMasks = [] {
   std::array<TextWords, kTextBytes> masks{};
   for (size_t length = 0; length < kTextBytes; ++length)
-    for (size_t byte = 0; byte < length; ++byte) masks[length][byte / 8] |= uint64_t{0xFF} << (byte % 8 * 8);
+    for (size_t byte = 0; byte < length; ++byte)
+      (byte < 8 ? masks[length].first : masks[length].second) |= uint64_t{0xFF} << (byte % 8 * 8);
   return masks;
 }();
+
+uint64_t hash_step(uint64_t hash, uint64_t word) {
+  const auto product = static_cast<unsigned __int128>(hash ^ word) * 0x9E3779B97F4A7C15;
+  return static_cast<uint64_t>(product) ^ static_cast<uint64_t>(product >> 64);
+}
+
+/// Can be undone, so different words stay different.
+uint64_t scramble(uint64_t word) {
+  word *= 0x9E3779B97F4A7C15;
+  return (word ^ word >> 32) * 0xD6E8FEB86659FD93;
+}
+
+uint64_t load_word(const char* bytes) {
+  uint64_t word;
+  std::memcpy(&word, bytes, sizeof word);
+  return word;
+}
+
+uint64_t hash_long_text(std::string_view text) {
+  uint64_t hash = hash_step(kHashSeed, text.size());
+  for (size_t at = 0; at + 8 < text.size(); at += 8) hash = hash_step(hash, load_word(&text[at]));
+  return hash_step(hash, load_word(&text[text.size() - 8]));
+}
 
 bool is_number(const TypePtr& type) { return arrow::is_numeric(widened_type(type)->id()); }
 
@@ -44,183 +72,168 @@ int64_t block_size(const arrow::DataType& type) {
   return arrow::is_numeric(list.value_type()->id()) ? list.list_size() * list.value_type()->byte_width() : 0;
 }
 
-uint64_t load_word(const char* bytes) {
-  uint64_t word;
-  std::memcpy(&word, bytes, sizeof word);
-  return word;
-}
+/// Makes the words of the texts of one column, and keeps the views that those of long texts point to.
+class TextEncoder {
+ public:
+  /// May read all bytes between a text and `readable_end`.
+  TextEncoder(size_t most_texts, const char* readable_end) : most_texts_(most_texts), readable_end_(readable_end) {}
 
-TextWords long_text_words(std::string_view text) {
-  uint64_t hash = kHashSeed;
-  for (size_t at = 0; at + 8 < text.size(); at += 8) hash = hash_step(hash, load_word(&text[at]));
-  hash = hash_end(hash_step(hash, load_word(&text[text.size() - 8])));
-  TextWords words{hash >> 32 << 32 | static_cast<uint32_t>(text.size())};
-  move_long_text(words.data(), text.data());
-  return words;
-}
+  QUORVANE_ALWAYS_INLINE TextWords operator()(std::string_view text) {
+    if (text.size() >= kTextBytes || readable_end_ - text.data() < std::ptrdiff_t{kTextBytes}) return carefully(text);
+    return short_text(text.data(), text.size());
+  }
 
-/// May read the bytes between the text and `readable_end`.
-QUORVANE_ALWAYS_INLINE TextWords text_words(std::string_view text, const char* readable_end) {
-  if (text.size() >= kTextBytes) return long_text_words(text);
-  TextWords words{};
-  if (readable_end - text.data() >= std::ptrdiff_t{kTextBytes}) [[likely]] {
-    words = {load_word(text.data()), load_word(text.data() + 8)};
-  } else {
+  PoolVector<std::string_view> long_texts;
+
+ private:
+  static TextWords short_text(const char* padded, size_t length) {
+    const TextWords& mask = kShortTextMasks[length];
+    return {load_word(padded) & mask.first, (load_word(padded + 8) & mask.second) | (length + 1) << 56};
+  }
+
+  [[gnu::noinline]] TextWords carefully(std::string_view text) {
+    if (text.size() >= kTextBytes) {
+      long_texts.reserve(most_texts_);  // So the views never move.
+      return {hash_long_text(text), long_text_word(&long_texts.emplace_back(text))};
+    }
     char padded[kTextBytes] = {};
     text.copy(padded, text.size());
-    words = {load_word(padded), load_word(padded + 8)};
+    return short_text(padded, text.size());
   }
-  const TextWords& mask = kShortTextMasks[text.size()];
-  return {words[0] & mask[0], (words[1] & mask[1]) | (text.size() + 1) << 56};
+
+  size_t most_texts_;
+  const char* readable_end_;
+};
+
+/// Is the place of one column in rows of `width` words.
+struct ColumnWords {
+  uint64_t* first;
+  size_t width;
+};
+
+template <class WordsOf>
+void write_text_words(const arrow::Array& column, ColumnWords out, WordsOf words_of) {
+  const uint8_t* validity = column.null_count() ? column.null_bitmap_data() : nullptr;
+  for (size_t row = 0, rows = column.length(), offset = column.offset(); row < rows; ++row) {
+    const TextWords words = !validity || arrow::bit_util::GetBit(validity, offset + row) ? words_of(row) : TextWords{};
+    out.first[row * out.width] = words.first;
+    out.first[row * out.width + 1] = words.second;
+  }
 }
 
-/// Writes the words of one column into rows of `width` words.
-struct ColumnWriter {
-  uint64_t* out;
-  size_t width;
-  size_t rows;
+PoolVector<std::string_view> write_texts(const arrow::Array& column, ColumnWords out) {
+  const TextColumn texts(column);
+  TextEncoder encode(texts.size(), texts.all_entries().end());
+  if (!texts.is_dictionary()) {
+    write_text_words(column, out, [&encode, texts](size_t row) { return encode(texts.entry(row)); });
+  } else if (texts.entry_count() > texts.size()) {
+    write_text_words(column, out, [&encode, texts](size_t row) { return encode(texts[row]); });
+  } else {
+    PoolVector<TextWords> entries(texts.entry_count());
+    for (size_t i = 0; i < entries.size(); ++i) entries[i] = encode(texts.entry(i));
+    write_text_words(column, out, [texts, words = entries.data()](size_t row) { return words[texts.key(row)]; });
+  }
+  return std::move(encode.long_texts);
+}
 
-  /// Returns whether any text was long.
-  template <class WordsOf>
-  bool write_texts(const arrow::Array& column, WordsOf words_of) const {
-    const auto [to, step, count] = *this;
-    const uint8_t* validity = column.null_count() ? column.null_bitmap_data() : nullptr;
-    const int64_t offset = column.offset();
-    uint64_t marks = 0;
-    for (size_t row = 0; row < count; ++row) {
-      TextWords words = !validity || arrow::bit_util::GetBit(validity, offset + row) ? words_of(row) : TextWords{};
-      to[row * step] = words[0];
-      to[row * step + 1] = words[1];
-      marks |= words[1];
+PoolVector<std::string_view> write_blocks(const arrow::Array& column, ColumnWords out) {
+  const size_t size = block_size(*column.type());
+  const arrow::ArrayData& data = *column.data();
+  const arrow::ArrayData& flat = data.child_data.empty() ? data : *data.child_data[0];
+  const int64_t skipped = data.child_data.empty() ? 0 : flat.offset * flat.type->byte_width();
+  const char* bytes = flat.GetValues<char>(1, skipped + data.offset * size);
+  TextEncoder encode(data.length, bytes + data.length * size);
+  write_text_words(column, out, [&](size_t row) { return encode({bytes + row * size, size}); });
+  return std::move(encode.long_texts);
+}
+
+void write_numbers(const arrow::Array& column, ColumnWords out, uint64_t* null_words, size_t null_bit) {
+  const auto* values = column.data()->GetValues<uint64_t>(1);
+  const size_t rows = column.length();
+  for (size_t row = 0; row < rows; ++row) out.first[row * out.width] = values[row];
+  if (column.null_count() == 0) return;
+  for (size_t row = 0; row < rows; ++row) {
+    if (column.IsValid(row)) continue;
+    out.first[row * out.width] = kNullNumber;
+    set_bit(null_words + row * out.width, null_bit);
+  }
+}
+
+void turn_first_words_into_hashes(const KeyLayout& layout, const KeySpan& keys, uint64_t* words) {
+  with_fixed_width(keys.has_long_texts ? 0 : layout.value_words, [&]<size_t Words> {
+    const uint64_t seed = kHashSeed;
+    for (uint64_t *key = words, *end = key + keys.count * keys.width, width = keys.width; key < end; key += width) {
+      uint64_t hash = seed;
+      size_t word = 1;
+      if constexpr (Words == 0) {
+        for (uint32_t text_end : layout.text_ends) {
+          while (word < text_end) hash = hash_step(hash, key[word++]);
+          word += is_long_text(key[word]);  // An address says nothing about the text.
+        }
+      }
+      for (; word < (Words ? Words : layout.value_words); ++word) hash = hash_step(hash, key[word]);
+      key[0] = scramble(key[0] ^ hash);
     }
-    return marks >= kLongTextMark;
-  }
-
-  bool texts(const arrow::Array& column) const {
-    const TextColumn text(column);
-    const char* end = text.all_entries().end();
-    if (!text.is_dictionary()) return write_texts(column, [=](size_t row) { return text_words(text.entry(row), end); });
-    if (text.entry_count() > text.size())
-      return write_texts(column, [=](size_t row) { return text_words(text[row], end); });
-
-    PoolVector<TextWords> entries(text.entry_count());
-    for (size_t i = 0; i < entries.size(); ++i) entries[i] = text_words(text.entry(i), end);
-    return write_texts(column, [text, words = entries.data()](size_t row) { return words[text.key(row)]; });
-  }
-
-  bool blocks(const arrow::Array& column) const {
-    const size_t size = block_size(*column.type());
-    const arrow::ArrayData& data = *column.data();
-    const arrow::ArrayData& flat = data.child_data.empty() ? data : *data.child_data[0];
-    const int64_t skipped = data.child_data.empty() ? 0 : flat.offset * flat.type->byte_width();
-    const char* bytes = flat.GetValues<char>(1, skipped + data.offset * size);
-    return write_texts(column, [=](size_t row) { return text_words({bytes + row * size, size}, bytes + row * size); });
-  }
-
-  void numbers(const arrow::Array& column) const {
-    const auto [to, step, count] = *this;
-    const auto* values = column.data()->GetValues<uint64_t>(1);
-    for (size_t row = 0; row < count; ++row) to[row * step] = values[row];
-  }
-
-  void nulls(const arrow::Array& column, uint64_t* null_words, size_t bit) const {
-    for (size_t row = 0; row < rows; ++row) {
-      if (column.IsValid(row)) continue;
-      out[row * width] = kNullNumber;
-      set_bit(null_words + row * width, bit);
-    }
-  }
-};
+  });
+}
 
 }  // namespace
 
 KeyLayout::KeyLayout(std::span<const TypePtr> types) {
   for (const TypePtr& encoded : types) {
-    TypePtr type = plain_type(encoded);
+    const TypePtr type = plain_type(encoded);
     if (is_number(type)) {
       ++value_words;
     } else if (is_text(*type) || is_bytes(*type) || block_size(*type)) {
-      texts.push_back(value_words);
       value_words += 2;
+      text_ends.push_back(value_words - 1);
     } else {
       throw Error{ErrorKind::unsupported, "Values of type ", type->ToString(),
                   " can't be compared; cast them to text or leave the column out"};
     }
   }
-  null_words = words_for_bits(value_words - 2 * texts.size());
+  null_words = words_for_bits(value_words - 2 * text_ends.size());
+  value_words = std::max(value_words, 1u);
 }
 
 KeyWords::KeyWords(const KeyLayout& layout, std::span<const ArrayPtr> columns, size_t rows) {
+  if (rows == 0) return;
   bool has_null_numbers = false;
   for (const ArrayPtr& column : columns) {
     borrowed_.push_back(widened(with_plain_nulls(column)));
     has_null_numbers |= is_number(borrowed_.back()->type()) && borrowed_.back()->null_count() > 0;
   }
-  keys_.count = rows;
-  keys_.width = layout.value_words + (has_null_numbers ? layout.null_words : 0);
-  if (keys_.width == 1) {
-    keys_.words = borrowed_[0]->data()->GetValues<uint64_t>(1);
-    return;
-  }
+  width_ = layout.value_words + (has_null_numbers ? layout.null_words : 0);
+  words_.resize(rows * width_);
+  if (has_null_numbers || columns.empty()) std::ranges::fill(words_, 0);
 
-  if (has_null_numbers)
-    words_.assign(rows * keys_.width, 0);
-  else
-    words_.resize(rows * keys_.width);
-  keys_.words = words_.data();
-  if (words_.empty()) return;
-
-  ColumnWriter writer{words_.data(), keys_.width, rows};
+  ColumnWords out{words_.data(), width_};
   size_t numbers = 0;
   for (const ArrayPtr& column : borrowed_) {
     if (is_number(column->type())) {
-      writer.numbers(*column);
-      if (column->null_count()) writer.nulls(*column, words_.data() + layout.value_words, numbers);
-      ++numbers;
-      ++writer.out;
-    } else {
-      bool is_varying = is_text(*column->type()) || is_bytes(*column->type());
-      keys_.has_long_texts |= is_varying ? writer.texts(*column) : writer.blocks(*column);
-      writer.out += 2;
+      write_numbers(*column, out, words_.data() + layout.value_words, numbers++);
+      out.first += 1;
+      continue;
     }
+    auto views =
+        is_text(*column->type()) || is_bytes(*column->type()) ? write_texts(*column, out) : write_blocks(*column, out);
+    if (!views.empty()) long_texts_.push_back(std::move(views));
+    out.first += 2;
   }
+  if (long_texts_.empty()) borrowed_.clear();
+  turn_first_words_into_hashes(layout, keys(), words_.data());
 }
 
-void KeyWords::reorder(std::span<const uint32_t> rows) {
-  PoolVector<uint64_t> ordered(rows.size() * keys_.width);
-  with_fixed_width(keys_.width, [&]<size_t Width> {
-    const size_t width = Width ? Width : keys_.width;
-    const uint64_t* from = keys_.words;
-    uint64_t* to = ordered.data();
-    for (size_t i = 0; i < rows.size(); ++i)
-      for (size_t word = 0; word < width; ++word) to[i * width + word] = from[rows[i] * width + word];
+void KeyWords::scatter(std::span<const uint32_t> places) {
+  PoolVector<uint64_t> scattered(words_.size());
+  with_fixed_width(width_, [&]<size_t Width> {
+    const size_t width = Width ? Width : width_;
+    const uint64_t* from = words_.data();
+    uint64_t* to = scattered.data();
+    for (size_t i = 0; i < places.size(); ++i)
+      std::memcpy(to + places[i] * width, from + i * width, width * sizeof *to);
   });
-  words_ = std::move(ordered);
-  keys_.words = words_.data();
-  keys_.count = rows.size();
-  if (!keys_.has_long_texts) borrowed_.clear();
-}
-
-void hash_keys(const KeyLayout& layout, const KeySpan& keys, uint64_t* hashes) {
-  with_fixed_width(keys.has_long_texts ? 0 : layout.value_words, [&]<size_t Words> {
-    const uint64_t seed = kHashSeed;
-    const KeySpan local = keys;
-    for (size_t i = 0; i < local.count; ++i) {
-      const uint64_t* key = local[i];
-      uint64_t hash = seed;
-      if constexpr (Words > 0) {
-        for (size_t word = 0; word < Words; ++word) hash = hash_step(hash, key[word]);
-      } else {
-        size_t word = 0;
-        for (uint32_t text : layout.texts) {
-          while (word <= text) hash = hash_step(hash, key[word++]);
-          word += is_long_text(key + text);  // An address says nothing about the text.
-        }
-        while (word < layout.value_words) hash = hash_step(hash, key[word++]);
-      }
-      hashes[i] = hash_end(hash);
-    }
-  });
+  words_ = std::move(scattered);
 }
 
 }  // namespace quorvane

@@ -1,15 +1,17 @@
 // Keys of any types as rows of 64-bit words, which are equal exactly if the keys are.
 //
-//   number, date, boolean   | its bits                                        |
-//   up to 15 bytes of text  | bytes 0 to 7     | bytes 8 to 14, length + 1    |
-//   longer text             | length, its hash | its address, 0xFF            |
-//   NULL text               | 0                | 0                            |
+//   number, date, boolean   | its bits     |
+//   up to 15 bytes of text  | bytes 0 to 7 | bytes 8 to 14, length + 1      |
+//   longer text             | its hash     | address of a string_view, 0xFF |
+//   NULL text               | 0            | 0                              |
 //
-// Bytes and vectors count as text. Long texts alone need a look behind the words: they are equal if
-// the bytes at their addresses are.
+// Bytes and vectors count as text. Only long texts need a look behind the words.
 //
-// A number needs all its bits, so the value words of a row are followed by a bit for each number that
-// is NULL. Those words are left out where no row needs them, and take no part in the hash.
+// A number needs all its bits, so these value words are followed by a bit for each number that is
+// NULL. Those words are left out where no row needs them.
+//
+// Keys are never turned back into values. So the first word is scrambled with the other value words,
+// in a way that loses nothing, and is the hash of the key from then on: it is computed only once.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +20,6 @@
 #include <vector>
 
 #include "base/arrow.h"
-#include "base/platform.h"
 #include "base/pool_vector.h"
 
 namespace quorvane {
@@ -28,9 +29,9 @@ struct KeyLayout {
   /// Throws for a type whose values can't be compared.
   explicit KeyLayout(std::span<const TypePtr>);
 
-  uint32_t value_words = 0;
+  uint32_t value_words = 0;  // Is 1 for a key without columns.
   uint32_t null_words = 0;
-  std::vector<uint32_t> texts;  // Has the first word of each text.
+  std::vector<uint32_t> text_ends;  // Has the second word of each text.
 };
 
 /// Borrows keys that lie one behind the other.
@@ -42,6 +43,9 @@ struct KeySpan {
 
   const uint64_t* operator[](size_t i) const { return words + i * width; }
   KeySpan slice(size_t first, size_t length) const { return {(*this)[first], length, width, has_long_texts}; }
+
+  /// Has its best bits on top.
+  uint64_t hash(size_t i) const { return words[i * width]; }
 };
 
 /// Owns keys, and the arrays in which their long texts lie.
@@ -52,41 +56,26 @@ class KeyWords {
   KeyWords(KeyWords&&) = default;
   KeyWords& operator=(KeyWords&&) = default;
 
-  const KeySpan& keys() const { return keys_; }
+  KeySpan keys() const { return {words_.data(), words_.size() / width_, width_, !long_texts_.empty()}; }
 
-  /// Puts the keys into the order of `rows`.
-  void reorder(std::span<const uint32_t> rows);
+  /// Moves each key to its place.
+  void scatter(std::span<const uint32_t> places);
 
  private:
-  KeySpan keys_;
+  uint32_t width_ = 1;
   PoolVector<uint64_t> words_;
+  std::vector<PoolVector<std::string_view>> long_texts_;
   std::vector<ArrayPtr> borrowed_;
 };
 
 inline constexpr uint64_t kLongTextMark = uint64_t{0xFF} << 56;
 
-inline bool is_long_text(const uint64_t* text) { return text[1] >= kLongTextMark; }
-
-inline std::string_view long_text(const uint64_t* text) {
-  return {reinterpret_cast<const char*>(text[1] & ~kLongTextMark), static_cast<uint32_t>(text[0])};
+// These take and give the second word of a text.
+inline bool is_long_text(uint64_t word) { return word >= kLongTextMark; }
+inline std::string_view long_text(uint64_t word) { return *reinterpret_cast<std::string_view*>(word ^ kLongTextMark); }
+inline uint64_t long_text_word(const std::string_view* text) {
+  return kLongTextMark | reinterpret_cast<uint64_t>(text);
 }
-
-inline void move_long_text(uint64_t* text, const char* address) {
-  text[1] = kLongTextMark | reinterpret_cast<uint64_t>(address);
-}
-
-/// Is drawn once for the process, so that nobody can prepare keys that collide.
-extern const uint64_t kHashSeed;
-
-QUORVANE_ALWAYS_INLINE uint64_t hash_step(uint64_t hash, uint64_t word) {
-  auto product = static_cast<unsigned __int128>(hash ^ word) * 0x9E3779B97F4A7C15;
-  return static_cast<uint64_t>(product) ^ static_cast<uint64_t>(product >> 64);
-}
-
-/// Leaves the best bits on top: the first 8 choose a partition, the next 32 a slot.
-QUORVANE_ALWAYS_INLINE uint64_t hash_end(uint64_t hash) { return hash * 0xD6E8FEB86659FD93; }
-
-void hash_keys(const KeyLayout&, const KeySpan&, uint64_t* hashes);
 
 /// Calls run.template operator()<Width>() with the width of the keys where that is small, else with 0.
 template <class Run>

@@ -1,12 +1,12 @@
 // The second level of grouping: keys are spread by their hashes over partitions, each with a GroupTable
-// small enough for a core's cache. Batches come in waves, and each wave takes three parallel steps:
+// small enough for a core's cache. Batches come in waves, and each wave takes two parallel steps:
 //
 //   1. Each batch becomes a Parcel: its entries, sorted by partition.
 //   2. Each partition adds its share of every parcel, in the order of the parcels.
-//   3. Each parcel learns which of its entries were the first of their groups.
 //
-// So whatever is folded in step 2 is folded in the order of the rows, and step 3 gives the groups in
-// the order of their first rows, whatever the hashes, the waves and the number of lanes.
+// After that a parcel knows the groups of its entries, and which entries were the first of theirs. So
+// values are folded in the order of their rows and groups are found in the order of their first rows,
+// whatever the hashes, the waves and the number of lanes.
 #pragma once
 
 #include <array>
@@ -22,35 +22,50 @@
 
 namespace quorvane {
 
-inline constexpr size_t kHashRanges = 256;
-
 /// Names a group by its partition, in the low bits, and its number there. Ids have gaps, and differ from run to run.
 using GroupId = uint32_t;
 
-/// Holds the keys of one batch. Its entries are the batch's own groups or, where those didn't pay, its rows.
-struct Parcel {
+/// Holds the keys of one batch. Its entries are the batch's own groups or, where those didn't pay, its rows. Each
+/// entry has a place in the order by partition.
+class Parcel {
+ public:
   /// Needs at least one row.
   Parcel(const KeyLayout&, std::span<const ArrayPtr> key_columns, size_t rows);
 
+  size_t size() const { return places_.size(); }
   uint32_t row_of(uint32_t entry) const { return local ? local->first_rows[entry] : entry; }
-
-  /// Returns the rows of the new entries.
-  PoolVector<uint32_t> new_rows() const;
+  uint32_t place_of(uint32_t entry) const { return places_[entry]; }
 
   /// Returns the cell of a column of the batch for each entry.
-  ArrayPtr at_entries(const ArrayPtr& column) const;
+  ArrayPtr by_entry(const ArrayPtr& column) const;
+
+  /// Returns the cell for each place, where the entries are the rows.
+  ArrayPtr by_place(const ArrayPtr& column) const;
+
+  // These answer once the parcel has been added.
+  GroupId group_of(uint32_t entry) const { return groups_[places_[entry]]; }
+  void groups_of_rows(std::span<GroupId>) const;
+  PoolVector<uint32_t> new_entries() const;
+  PoolVector<uint32_t> new_rows() const;
 
   std::optional<BatchGroups> local;
 
-  // These are sorted by hash range. A partition has one range or several neighbours.
-  std::array<uint32_t, kHashRanges + 1> range_starts{};
-  KeyWords keys;
-  PoolVector<uint32_t> entries;
-  PoolVector<uint32_t> groups;  // Step 2 writes the numbers within the partitions.
+ private:
+  friend class PartitionedGroups;
 
-  // Step 3 writes the entries that are the first of their groups, ascending, and those groups.
-  PoolVector<uint32_t> new_entries;
-  PoolVector<GroupId> new_groups;
+  /// A partition has the keys of one range of hashes, or of several neighbours.
+  static constexpr int kRangeBits = 8;
+  static constexpr size_t kRanges = 1 << kRangeBits;
+
+  void sort_by_range();
+
+  PoolVector<uint32_t> places_;
+  std::array<uint32_t, kRanges + 1> range_starts_{};
+
+  // These have an element for each place.
+  KeyWords keys_;
+  PoolVector<GroupId> groups_;
+  PoolVector<uint8_t> is_new_;
 };
 
 uint64_t entry_count(std::span<const Parcel>);
@@ -61,31 +76,25 @@ class PartitionedGroups {
   struct Share {
     size_t parcel;
     size_t partition;
-    size_t first;  // Is the place in the parcel's sorted entries.
-    std::span<const uint32_t> groups;
+    size_t first_place;
+    std::span<const uint32_t> groups;  // Has the numbers within the partition.
   };
 
   /// Has as many partitions as that many entries are worth, and refers to the layout.
   PartitionedGroups(const KeyLayout&, uint64_t expected_entries);
 
-  size_t partition_count() const { return tables_.size(); }
   int partition_bits() const { return partition_bits_; }
   size_t size_of(size_t partition) const { return tables_[partition].size(); }
 
   /// Returns a number above all ids given so far.
   size_t id_limit() const;
 
-  /// Runs steps 2 and 3. `fold` is called for each share once its groups exist.
-  void add(std::span<Parcel> wave, Work&, FunctionRef<void(const Share&)> fold);
-  void add(std::span<Parcel> wave, Work& work) {
-    add(wave, work, [](const Share&) {});
-  }
+  /// Runs step 2. `fold` is called for each share once its groups exist.
+  void add(
+      std::span<Parcel> wave, Work&, FunctionRef<void(const Share&)> fold = [](const Share&) {});
 
   /// Adds whole columns, in waves, and writes the group of each of their rows. Returns the groups' first rows.
   std::vector<uint32_t> add_columns(std::span<const ArrayPtr> key_columns, std::span<GroupId> group_of_row, Work&);
-
-  /// Writes the group of each row of a parcel that has been added.
-  void groups_of_rows(const Parcel&, std::span<GroupId>) const;
 
   /// Writes the group of each key, or GroupTable::kAbsent.
   void find(const KeySpan&, GroupId*) const;
@@ -95,8 +104,8 @@ class PartitionedGroups {
     using GroupTable::GroupTable;
   };
 
+  size_t partition_of(uint64_t hash) const { return hash >> 1 >> (63 - partition_bits_); }
   std::pair<size_t, size_t> share_of(const Parcel&, size_t partition) const;
-  void find_new_entries(Parcel&, const uint32_t* sizes, size_t stride) const;
 
   const KeyLayout& layout_;
   int partition_bits_;

@@ -4,8 +4,6 @@
 #include <arrow/compute/cast.h>
 #include <arrow/record_batch.h>
 
-#include <numeric>
-
 #include "base/error.h"
 #include "base/parallel.h"
 #include "data/array_writer.h"
@@ -52,17 +50,11 @@ Stream one_after_the_other(Stream first, Stream second) {
           }};
 }
 
-std::vector<int> all_columns(const arrow::Schema& schema) {
-  std::vector<int> columns(schema.num_fields());
-  std::iota(columns.begin(), columns.end(), 0);
-  return columns;
-}
-
 /// Tells for rows whether they are among those of a batch.
 class RowSet {
  public:
   RowSet(const BatchPtr& rows, Work& work)
-      : layout_(types_at(*rows->schema(), all_columns(*rows->schema()))), groups_(layout_, rows->num_rows()) {
+      : layout_(types_at(*rows->schema(), all_positions(*rows->schema()))), groups_(layout_, rows->num_rows()) {
     PoolVector<GroupId> unused(rows->num_rows());
     groups_.add_columns(rows->columns(), unused, work);
   }
@@ -118,7 +110,7 @@ ArrowSchemaPtr set_operation_schema(const arrow::Schema& left, const arrow::Sche
 
 Stream set_operation(SetOperator op, bool all, Stream left, Stream right, MemoryCharge& charge, Work& work) {
   const ArrowSchemaPtr schema = set_operation_schema(*left.schema, *right.schema);
-  const std::vector<int> columns = all_columns(*schema);
+  const std::vector<int> columns = all_positions(*schema);
   left = converted(std::move(left), schema);
   right = converted(std::move(right), schema);
   if (op == SetOperator::unite) {

@@ -1,0 +1,58 @@
+// Grouping, joins and set operations on batches made by hand. Each batch of a table is a piece of its stream.
+
+#include "query/executor/operators/grouping.h"
+
+#include "probe.h"
+#include "query/executor/operators/collect.h"
+#include "query/executor/operators/columns.h"
+#include "query/executor/operators/join.h"
+#include "query/executor/operators/set_operation.h"
+#include "query/executor/operators/work_sizes.h"
+
+namespace quorvane::python {
+namespace {
+
+using namespace std::literals;
+
+Stream stream_from(const Batches& table) { return stream_of(table.schema, table.batches); }
+
+std::vector<int> all_of(const Batches& table) { return all_positions(*table.schema); }
+
+BatchPtr aggregate(const Batches& table, const std::vector<int>& keys, const std::vector<std::string>& kinds,
+                   const std::vector<int>& columns) {
+  const auto names = {"count_rows"sv,   "count"sv,       "count_distinct"sv, "sum"sv,
+                      "average"sv,      "minimum"sv,     "maximum"sv,        "percentile"sv,
+                      "collect_list"sv, "collect_set"sv, "group_concat"sv,   "first"sv};
+  std::vector<Aggregate> aggregates;
+  for (size_t i = 0; i < kinds.size(); ++i)
+    aggregates.push_back({by_name<AggregateKind>(kinds[i], names), columns.at(i)});
+  Work work;
+  MemoryCharge charge(work.memory);
+  return collect(aggregate_rows(stream_from(table), keys, aggregates, charge, work), work);
+}
+
+BatchPtr join_tables(std::string_view kind, const Batches& left, const Batches& right, const std::vector<int>& keys) {
+  Join join{by_name<JoinKind>(kind, {"inner", "left", "right", "full", "semi", "anti"}),
+            {stream_from(left), keys, {}, all_of(left)},
+            {stream_from(right), keys, {}, kind == "semi" || kind == "anti" ? std::vector<int>{} : all_of(right)}};
+  Work work;
+  return collect(join_rows(std::move(join), work), work);
+}
+
+BatchPtr combine(std::string_view op, bool all, const Batches& left, const Batches& right) {
+  Work work;
+  MemoryCharge charge(work.memory);
+  const auto chosen = by_name<SetOperator>(op, {"unite", "intersect", "except"});
+  return collect(set_operation(chosen, all, stream_from(left), stream_from(right), charge, work), work);
+}
+
+const Functions kFunctions{
+    function<aggregate>("aggregate_rows(table, keys, kinds, columns)",
+                        "Computes an aggregate of each kind, over its column."),
+    function<join_tables>("join_rows(kind, left, right, keys)", "Joins by the same columns of both sides."),
+    function<combine>("set_operation(op, all, left, right)"),
+    function<use_tiny_work_sizes>("use_tiny_work_sizes(tiny)", "Makes partitions, waves and blocks of pairs tiny."),
+};
+
+}  // namespace
+}  // namespace quorvane::python
