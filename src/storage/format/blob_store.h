@@ -12,6 +12,7 @@
 #pragma once
 
 #include <cstdint>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -39,7 +40,7 @@ std::optional<BlobDescriptor> parse_blob_descriptor(std::string_view cell);
 
 Path blob_store_dir(const Path& table);
 
-/// Holds no state but the place, so any thread may read. Writers hold the table's lock.
+/// Serves any number of threads. Whoever stores holds the table's lock.
 class BlobStore {
  public:
   explicit BlobStore(const Path& table) : directory_(blob_store_dir(table)) {}
@@ -50,14 +51,20 @@ class BlobStore {
   /// Returns the length of a value, or throws if the store doesn't hold that many bytes for it.
   uint64_t length(std::string_view cell) const;
 
-  /// Reads a whole value into `length(cell)` bytes, and verifies it.
-  void read_blob_bytes(std::string_view cell, char* out) const;
+  /// Reads a whole value into `length(cell)` bytes, verifies it, and returns that length.
+  uint64_t read_blob_bytes(std::string_view cell, char* out) const;
 
   /// Returns at most `length` bytes of a value, from `offset` on. They are not verified.
   std::string read_blob_range_bytes(std::string_view cell, uint64_t offset, uint64_t length = UINT64_MAX) const;
 
  private:
+  struct Place;
+  Place locate(const BlobDescriptor&) const;
+  std::string store_object(std::string_view value, uint32_t checksum, Sync) const;
+  void store_packed(std::span<const std::string_view> values, std::span<std::string> locators, Sync) const;
+
   Path directory_;
+  mutable std::mutex packing_;
 };
 
 }  // namespace quorvane

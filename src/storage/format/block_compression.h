@@ -19,7 +19,8 @@ inline constexpr uint64_t kMaxCompressedBody = uint64_t{256} << 20;
 /// Returns the compressed body, or null if it is to be stored as it is: too short, too long, or no smaller that way.
 BufferPtr compress_block(BlockCodec, std::string_view body);
 
-/// Returns the body, which for `none` is `stored` itself. Throws if the codec is unknown or the bytes are damaged.
+/// Returns the body: `stored` itself for `none`, else new memory with kSpareBytes behind it.
+/// Throws if the codec is unknown or the bytes are damaged.
 BufferPtr decompress_block(BlockCodec, BufferPtr stored);
 
 }  // namespace quorvane

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -19,20 +20,32 @@ namespace quorvane {
 
 class BlobStore;
 
+/// Says where a chunk lies in a row group.
+struct StoredChunk {
+  BufferPtr body;  // Has kSpareBytes behind it.
+  bool is_decompressed;
+  uint32_t rows;
+  ColumnType type;
+  const char* nulls;  // Has a bit for each row, set for NULL, or is null.
+  ChunkLayout layout;
+  std::shared_ptr<const BlobStore> blobs = nullptr;
+};
+
 class Chunk {
  public:
   /// Makes a chunk of NULLs, of whatever type.
   explicit Chunk(uint32_t rows) : rows_(rows) {}
 
-  /// Looks at an array in the type that its column is read in; text and bytes may have any encoding.
+  /// Looks at an array in the type that its column is read in, or stored in; text and bytes may have any encoding.
   explicit Chunk(ArrayPtr);
 
-  /// Checks a chunk that lies in `body`. `nulls` has a bit for each row, set for NULL, or is null.
-  Chunk(BufferPtr body, const ChunkLayout&, const char* nulls, uint32_t rows, ColumnType,
-        std::shared_ptr<const BlobStore> = nullptr);
+  /// Checks the bytes, and throws if they make no sense. Where they are merely odd, it reads from a mended copy.
+  explicit Chunk(StoredChunk);
 
   uint32_t rows() const { return rows_; }
+  /// Is `absent` whenever all rows are NULL.
   Encoding encoding() const { return layout_.encoding; }
+  ColumnType type() const { return type_; }
 
   /// Shows the encoded form. It covers every row; booleans are always plain, and every code names an entry.
   const ChunkLayout& layout() const { return layout_; }
@@ -55,6 +68,15 @@ class Chunk {
   /// Decodes vectors, `layout().dimension` floats each.
   void read_vectors(Rows, float* out) const;
 
+  /// Reads the lengths of texts, in bytes.
+  void read_lengths(Rows, int64_t* out) const;
+  /// Returns how many bytes `read_texts` writes for these rows.
+  uint64_t text_size(Rows) const;
+  /// Copies texts one behind the other into `out`, which has just their size, and stores in `ends`, aligned or not,
+  /// `start` plus where each of them ends. Offset is uint32_t or uint64_t.
+  template <class Offset>
+  void read_texts(Rows, std::span<char> out, Offset start, char* ends) const;
+
   /// Returns the text or the bytes of a row. For a stored blob that is its descriptor.
   std::string_view text(int64_t row) const {
     if (encoding() == Encoding::plain) return text_number(row);
@@ -67,7 +89,7 @@ class Chunk {
   }
 
   /// Returns the bound of a text dictionary's codes. Code 0 is the empty text, and only NULL rows have it.
-  uint32_t code_count() const { return static_cast<uint32_t>(layout_.offsets.size() / sizeof(uint32_t)); }
+  uint32_t code_count() const { return static_cast<uint32_t>(layout_.offsets.size() / (large_offsets_ ? 8 : 4)); }
   std::string_view entry(uint32_t code) const { return code ? text_number(code - 1) : std::string_view{}; }
 
   /// Returns where the text of a plain chunk's row starts in `layout().entries`; `rows()` gives the last one's end.
@@ -79,7 +101,10 @@ class Chunk {
   /// Returns the store that resolves the cells of a stored blob column, or null if the cells are the values.
   const BlobStore* blobs() const { return blobs_.get(); }
 
-  /// Returns the rows as an array of `type`: the column's `arrow_type()`, or its `stored_type`.
+  /// Tells whether holding the chunk keeps a whole decompressed group in memory.
+  bool is_decompressed() const { return is_decompressed_; }
+
+  /// Returns the rows as an array of `type`: the column's `arrow_type()` or, for a row group, its `stored_type`.
   /// With `allow_dictionary`, 100 rows or more of a text dictionary that has no more entries than that come as
   /// Dictionary(UInt32, Utf8), each time with the same dictionary, which borrows the file's bytes.
   ArrayPtr to_arrow(Rows, const TypePtr& type, bool allow_dictionary = false) const;
@@ -90,12 +115,36 @@ class Chunk {
     return {layout_.entries.data() + start, offset(number + 1) - start};
   }
 
+  /// Returns zeroed memory that lives as long as the chunk.
+  char* own(uint64_t bytes);
+  void mark_null(uint32_t first, uint32_t end);
+  void settle_nulls();
+
+  void look_at_values(const arrow::Array&);
+  void look_at_texts(const arrow::Array&);
+
+  void check_runs();
+  void check_texts(uint64_t count);
+  void check_codes(uint32_t count);
+  void add_missing_rows(uint32_t count);
+  void decode_numbers(uint32_t count);
+
+  void read_runs(Rows, int64_t* out) const;
+  template <class Visit>
+  void for_each_text(Rows, Visit) const;
+  ArrayPtr to_dictionary(Rows) const;
+
   uint32_t rows_;
+  ColumnType type_ = ColumnType::null;
   ChunkLayout layout_;
   const char* nulls_ = nullptr;
+  char* own_nulls_ = nullptr;
   bool large_offsets_ = false;
+  bool is_decompressed_ = false;
+  std::vector<uint32_t> run_ends_;
   BufferPtr body_;
   ArrayPtr array_;
+  std::vector<BufferPtr> owned_;
   std::shared_ptr<const BlobStore> blobs_;
   Lazy<ArrayPtr> dictionary_;
 };

@@ -26,6 +26,9 @@ namespace quorvane {
 
 enum class ChunkTag : uint8_t { plain, integer_runs, packed_integers, boolean_runs, text_dictionary, float_dictionary };
 
+inline constexpr size_t kIntegerRunSize = 12;
+inline constexpr size_t kBooleanRunSize = 5;
+
 enum class Encoding : uint8_t {
   absent,    // Nothing is stored and every row is NULL.
   sequence,  // Nothing is stored and row i holds base + i, as implicit ids do.

@@ -26,6 +26,8 @@ namespace quorvane {
 struct ColumnZone {
   uint16_t column;
   Zone zone;
+
+  bool operator==(const ColumnZone&) const = default;
 };
 
 /// Holds all that the footer says about one row group.
@@ -38,6 +40,8 @@ struct RowGroupMeta {
   uint32_t deleted_count = 0;
   std::vector<ColumnZone> zones = {};
   std::vector<uint32_t> section_offsets = {};
+
+  bool operator==(const RowGroupMeta&) const = default;
 };
 
 struct V4Footer {

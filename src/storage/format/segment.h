@@ -36,7 +36,8 @@ class Segment {
   /// a compressed group: there it does only while some chunk of the group is held, so hold one while you work on it.
   virtual ChunkPtr chunk(int column) const = 0;
 
-  /// Returns the bounds of numbers or text, or null for other columns. Those that a file lacks are computed, once.
+  /// Returns the bounds of numbers or text, or null for other columns and perhaps where all rows are NULL.
+  /// Bounds that a file lacks are computed, once.
   virtual const Zone* zone(int column) const;
 
   /// Returns the rows that the file itself marks as deleted, as bits, or null if there are none.

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <optional>
 
+#include "data/types.h"
+
 namespace quorvane {
 
 class Chunk;
@@ -19,9 +21,13 @@ struct Zone {
 
   double float_min() const { return std::bit_cast<double>(min); }
   double float_max() const { return std::bit_cast<double>(max); }
+  bool operator==(const Zone&) const = default;
 };
 
-/// Returns the tight bounds of a chunk of numbers, texts or bytes, and nothing for any other.
+/// Tells whether the type is one of numbers, dates, timestamps or text.
+bool has_zones(ColumnType);
+
+/// Returns the tight bounds of a chunk, or nothing if its type has no zones or all its rows are NULL.
 std::optional<Zone> compute_zone(const Chunk&);
 
 }  // namespace quorvane

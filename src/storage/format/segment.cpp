@@ -1,0 +1,133 @@
+#include "storage/format/segment.h"
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <numeric>
+#include <ranges>
+
+namespace quorvane {
+namespace {
+
+/// Finds rows by id. The ids of most segments are consecutive, and then it holds nothing but the first.
+class IdIndex {
+ public:
+  explicit IdIndex(ChunkPtr ids) : rows_(ids->rows()) {
+    if (rows_ == 0) return;
+    ids->read({0, 1}, reinterpret_cast<int64_t*>(&first_));
+    if (ids->encoding() != Encoding::plain) return;
+
+    ids_ = std::move(ids);
+    bool consecutive = true, ascending = true;
+    for (uint32_t row = 1; row < rows_; ++row) {
+      consecutive &= id(row) == first_ + row;
+      ascending &= id(row) > id(row - 1);
+    }
+    if (consecutive) {
+      ids_ = nullptr;
+    } else if (ids_->is_decompressed()) {
+      ids_ = std::make_shared<Chunk>(ids_->to_arrow({0, rows_}, arrow::int64()));
+    }
+    if (ascending || consecutive) return;
+    rows_by_id_.resize(rows_);
+    std::iota(rows_by_id_.begin(), rows_by_id_.end(), 0);
+    std::ranges::stable_sort(rows_by_id_, {}, [&](uint32_t row) { return id(row); });
+  }
+
+  uint64_t id(uint32_t row) const {
+    return ids_ ? load<uint64_t>(ids_->layout().values.data() + row * sizeof(uint64_t)) : first_ + row;
+  }
+
+  std::optional<uint32_t> find(uint64_t wanted) const {
+    if (!ids_) return wanted - first_ < rows_ ? std::optional<uint32_t>(wanted - first_) : std::nullopt;
+    auto row_at = [&](uint32_t rank) { return rows_by_id_.empty() ? rank : rows_by_id_[rank]; };
+    auto ranks = std::views::iota(uint32_t{0}, rows_);
+    auto found = std::ranges::lower_bound(ranks, wanted, {}, [&](uint32_t rank) { return id(row_at(rank)); });
+    if (found == ranks.end() || id(row_at(*found)) != wanted) return std::nullopt;
+    return row_at(*found);
+  }
+
+ private:
+  uint32_t rows_;
+  uint64_t first_ = 0;
+  ChunkPtr ids_;
+  std::vector<uint32_t> rows_by_id_;  // Is empty while the ids ascend.
+};
+
+const IdIndex& id_index(const Segment& segment) {
+  return segment.derived<IdIndex>(kIdColumn, [&] { return IdIndex(segment.chunk(kIdColumn)); });
+}
+
+class BatchSegment : public Segment {
+ public:
+  BatchSegment(BatchPtr batch, RowId min_id, RowId max_id)
+      : Segment(static_cast<uint32_t>(batch->num_rows()), min_id, max_id, batch->num_columns() - 1),
+        batch_(std::move(batch)) {}
+
+  ChunkPtr chunk(int column) const override {
+    return derived<ChunkPtr>(column, [&] {
+      if (column + 1 >= batch_->num_columns()) return std::make_shared<Chunk>(rows());
+      return std::make_shared<Chunk>(batch_->column(column + 1));
+    });
+  }
+
+ private:
+  BatchPtr batch_;
+};
+
+}  // namespace
+
+struct Segment::Derived {
+  const void* kind;
+  int column;
+  std::shared_ptr<const void> value;
+  const Derived* next;
+};
+
+Segment::Segment(uint32_t rows, RowId min_id, RowId max_id, size_t columns)
+    : rows_(rows), min_id_(min_id), max_id_(max_id), derived_(columns + 1) {}
+
+Segment::~Segment() {
+  for (auto& list : derived_) {
+    for (const Derived* entry = list.load(); entry;) delete std::exchange(entry, entry->next);
+  }
+}
+
+RowId Segment::id(uint32_t row) const { return RowId{id_index(*this).id(row)}; }
+
+std::optional<uint32_t> Segment::find(RowId id) const {
+  if (id < min_id_ || id > max_id_) return std::nullopt;
+  return id_index(*this).find(number_of(id));
+}
+
+const Zone* Segment::zone(int column) const {
+  const auto& zone = derived<std::optional<Zone>>(column, [&]() -> std::optional<Zone> {
+    if (column != kIdColumn) return compute_zone(*chunk(column));
+    return Zone{static_cast<int64_t>(min_id_), static_cast<int64_t>(max_id_)};
+  });
+  return zone ? &*zone : nullptr;
+}
+
+const void* Segment::derived(const void* kind, int column, FunctionRef<std::shared_ptr<const void>()> make) const {
+  auto find_from = [&](const Derived* entry) {
+    while (entry && (entry->kind != kind || entry->column != column)) entry = entry->next;
+    return entry;
+  };
+  std::atomic<const Derived*>& list = derived_[std::min<size_t>(column + 1, derived_.size() - 1)];
+  if (const Derived* found = find_from(list.load())) return found->value.get();
+
+  auto made = std::make_unique<Derived>(kind, column, make(), list.load());
+  do {
+    if (const Derived* found = find_from(made->next)) return found->value.get();
+  } while (!list.compare_exchange_weak(made->next, made.get()));
+  return made.release()->value.get();
+}
+
+SegmentPtr make_segment(BatchPtr batch) {
+  std::span ids(batch->column_data(0)->GetValues<RowId>(1), batch->num_rows());
+  auto [min_id, max_id] = ids.empty() ? std::ranges::minmax_result<RowId>{} : std::ranges::minmax(ids);
+  return std::make_shared<BatchSegment>(std::move(batch), min_id, max_id);
+}
+
+}  // namespace quorvane
