@@ -107,4 +107,29 @@ class ByteWriter {
   std::string bytes_;
 };
 
+/// Writes into memory whose owner has made sure that it is large enough.
+class ByteCursor {
+ public:
+  explicit ByteCursor(char* start) : start_(start) {}
+
+  template <class T>
+  void write(std::type_identity_t<T> value) {
+    store(skip(sizeof value), value);
+  }
+
+  void bytes(std::string_view bytes) { bytes.copy(skip(bytes.size()), bytes.size()); }
+
+  /// Steps over bytes that the caller fills, and returns where they start.
+  char* skip(size_t count) {
+    size_ += count;
+    return start_ + size_ - count;
+  }
+
+  size_t size() const { return size_; }
+
+ private:
+  char* start_;
+  size_t size_ = 0;
+};
+
 }  // namespace quorvane

@@ -19,10 +19,13 @@
 #include <string_view>
 #include <vector>
 
+#include "base/arrow.h"
 #include "base/file.h"
 #include "base/work.h"
 
 namespace quorvane {
+
+inline constexpr size_t kBlobDescriptorHeadSize = 22;
 
 enum class BlobMode : uint8_t { in_line, packed, object, external };
 
@@ -55,13 +58,14 @@ class BlobStore {
   uint64_t read_blob_bytes(std::string_view cell, char* out) const;
 
   /// Returns at most `length` bytes of a value, from `offset` on. They are not verified.
-  std::string read_blob_range_bytes(std::string_view cell, uint64_t offset, uint64_t length = UINT64_MAX) const;
+  BufferPtr read_blob_range_bytes(std::string_view cell, uint64_t offset, uint64_t length = UINT64_MAX) const;
 
  private:
   struct Place;
-  Place locate(const BlobDescriptor&) const;
+  Place locate(std::string_view cell) const;
   std::string store_object(std::string_view value, uint32_t checksum, Sync) const;
-  void store_packed(std::span<const std::string_view> values, std::span<std::string> locators, Sync) const;
+  /// Appends those values that belong in the packed file, and returns an offset for each of `values`.
+  std::vector<uint64_t> store_packed(std::span<const std::string_view> values, Sync) const;
 
   Path directory_;
   mutable std::mutex packing_;

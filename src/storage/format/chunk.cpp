@@ -108,6 +108,12 @@ Chunk::Chunk(ArrayPtr array) : rows_(static_cast<uint32_t>(array->length())), ar
   settle_nulls();
 }
 
+Chunk::Chunk(ArrayPtr array, const Column& column) : Chunk(std::move(array)) {
+  if (array_->type_id() != arrow::Type::FIXED_SIZE_BINARY) return;
+  type_ = column.type;
+  layout_.dimension = column.dimension;
+}
+
 void Chunk::look_at_values(const arrow::Array& array) {
   const arrow::ArrayData& data = *array.data();
   type_ = column_type_of(*array.type()).value_or(ColumnType::null);
@@ -135,7 +141,7 @@ void Chunk::look_at_values(const arrow::Array& array) {
       layout_.values = items_of(*data.child_data[0], data.offset * layout_.dimension, rows_ * layout_.width / 4, 4);
       return;
     case arrow::Type::FIXED_SIZE_BINARY:
-      type_ = ColumnType::float32_vector;  // The rows are quantized in some way, and can only be copied.
+      type_ = ColumnType::float32_vector;  // Without a dimension the rows can only be copied.
       layout_.width = data.type->byte_width();
       layout_.values = items_of(data, 0, rows_, layout_.width);
       return;

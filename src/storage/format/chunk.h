@@ -14,6 +14,7 @@
 #include "base/bytes.h"
 #include "base/lazy.h"
 #include "data/rows.h"
+#include "data/schema.h"
 #include "storage/format/chunk_layout.h"
 
 namespace quorvane {
@@ -38,6 +39,9 @@ class Chunk {
 
   /// Looks at an array in the type that its column is read in, or stored in; text and bytes may have any encoding.
   explicit Chunk(ArrayPtr);
+
+  /// Does the same, and can decode quantized vectors, since it knows their column.
+  Chunk(ArrayPtr, const Column&);
 
   /// Checks the bytes, and throws if they make no sense. Where they are merely odd, it reads from a mended copy.
   explicit Chunk(StoredChunk);

@@ -4,6 +4,7 @@
 #include "base/bits.h"
 #include "base/numbers.h"
 #include "base/platform.h"
+#include "data/array_writer.h"
 #include "storage/format/bit_packing.h"
 #include "storage/format/chunk.h"
 
@@ -165,17 +166,11 @@ void Chunk::read_texts(Rows rows, std::span<char> out, Offset start, char* ends)
     return for_each_text(rows, [&](int64_t i, uint64_t, uint64_t end) { store_end(i, end - first); });
   }
 
-  // A short text is copied as 16 bytes, wherever both sides have the room: the next one overwrites the surplus.
-  const uint64_t readable = layout_.entries.size() + (array_ ? 0 : kSpareBytes);
-  uint64_t size = 0;
+  const char* readable_end = layout_.entries.end() + (array_ ? 0 : kSpareBytes);
+  char* next = out.data();
   for_each_text(rows, [&, out](int64_t i, uint64_t first, uint64_t end) {
-    if (end - first <= 16 && first + 16 <= readable && size + 16 <= out.size()) {
-      std::memcpy(out.data() + size, bytes + first, 16);
-    } else {
-      std::memcpy(out.data() + size, bytes + first, end - first);
-    }
-    size += end - first;
-    store_end(i, size);
+    next = copy_text({bytes + first, end - first}, readable_end, next, out.data() + out.size());
+    store_end(i, next - out.data());
   });
 }
 

@@ -6,6 +6,7 @@
 #include <arrow/util/bitmap_ops.h>
 
 #include <algorithm>
+#include <numeric>
 #include <ranges>
 
 #include "base/error.h"
@@ -18,6 +19,7 @@ namespace quorvane {
 namespace {
 
 constexpr int64_t kFewestRowsForDictionary = 100;
+constexpr int64_t kRowsLikeOpeningAPart = 512;
 
 PhysicalType physical_type_of(const arrow::DataType& type) {
   if (type.id() == arrow::Type::STRUCT) return PhysicalType::bytes;
@@ -213,14 +215,15 @@ std::vector<ArrayPtr> columns_to_arrow(std::span<const TypePtr> types, std::span
   std::vector<ColumnWriter> writers;
   writers.reserve(types.size());
   for (const TypePtr& type : types) writers.emplace_back(type, part_rows);
-  parallel_for(work, part_rows.size(), [&](size_t part) {
+  const int64_t rows = std::reduce(part_rows.begin(), part_rows.end());
+  parallel_for_rows(work, rows + kRowsLikeOpeningAPart * part_rows.size(), part_rows.size(), [&](size_t part) {
     std::vector<ChunkRows> sources = open_part(part);
     for (size_t column = 0; column < writers.size(); ++column) writers[column].add(part, std::move(sources[column]));
   });
 
   auto text_writers = writers | std::views::filter(&ColumnWriter::has_texts);
   for (ColumnWriter& writer : text_writers) writer.make_room_for_texts();
-  parallel_for(work, text_writers.empty() ? 0 : part_rows.size(), [&](size_t part) {
+  parallel_for_rows(work, rows, text_writers.empty() ? 0 : part_rows.size(), [&](size_t part) {
     for (ColumnWriter& writer : text_writers) writer.write_texts(part);
   });
 

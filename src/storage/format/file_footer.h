@@ -56,6 +56,9 @@ std::string serialize_v4_footer(const V4Footer&, Trailer);
 /// Reads the footer that starts `bytes`. Schema and directory must be whole; of the rest, it takes what is there.
 V4Footer parse_v4_footer(std::string_view bytes);
 
+/// Returns the header with the counts and the offset that make it name this footer.
+TableFileHeader header_for(TableFileHeader, const V4Footer&, uint64_t footer_offset);
+
 /// Throws unless the two agree on columns and rows, and all groups lie between them.
 void validate_header_against_footer(const TableFileHeader&, const V4Footer&);
 

@@ -61,19 +61,21 @@ const IdIndex& id_index(const Segment& segment) {
 
 class BatchSegment : public Segment {
  public:
-  BatchSegment(BatchPtr batch, RowId min_id, RowId max_id)
+  BatchSegment(BatchPtr batch, SchemaPtr schema, RowId min_id, RowId max_id)
       : Segment(static_cast<uint32_t>(batch->num_rows()), min_id, max_id, batch->num_columns() - 1),
-        batch_(std::move(batch)) {}
+        batch_(std::move(batch)), schema_(std::move(schema)) {}
 
   ChunkPtr chunk(int column) const override {
     return derived<ChunkPtr>(column, [&] {
       if (column + 1 >= batch_->num_columns()) return std::make_shared<Chunk>(rows());
-      return std::make_shared<Chunk>(batch_->column(column + 1));
+      if (!schema_ || column == kIdColumn) return std::make_shared<Chunk>(batch_->column(column + 1));
+      return std::make_shared<Chunk>(batch_->column(column + 1), schema_->columns[column]);
     });
   }
 
  private:
   BatchPtr batch_;
+  SchemaPtr schema_;
 };
 
 }  // namespace
@@ -124,10 +126,10 @@ const void* Segment::derived(const void* kind, int column, FunctionRef<std::shar
   return made.release()->value.get();
 }
 
-SegmentPtr make_segment(BatchPtr batch) {
+SegmentPtr make_segment(BatchPtr batch, SchemaPtr schema) {
   std::span ids(batch->column_data(0)->GetValues<RowId>(1), batch->num_rows());
   auto [min_id, max_id] = ids.empty() ? std::ranges::minmax_result<RowId>{} : std::ranges::minmax(ids);
-  return std::make_shared<BatchSegment>(std::move(batch), min_id, max_id);
+  return std::make_shared<BatchSegment>(std::move(batch), std::move(schema), min_id, max_id);
 }
 
 }  // namespace quorvane

@@ -71,6 +71,7 @@ class Segment {
 using SegmentPtr = std::shared_ptr<const Segment>;
 
 /// Returns a segment over a batch: `_id` first, then the table's first columns, in the types that they are read in.
-SegmentPtr make_segment(BatchPtr);
+/// With a schema, quantized vectors may come in their stored form. A column of NULLs may have any type.
+SegmentPtr make_segment(BatchPtr, SchemaPtr = nullptr);
 
 }  // namespace quorvane

@@ -14,6 +14,9 @@ class BlobStore;
 /// known; and for every other column the type that it is read in.
 TypePtr stored_type(const Column&);
 
+/// Does what `to_stored_form` does for any column but one of blobs.
+ArrayPtr quantize_vectors(const ArrayPtr&, const Column&, Work&);
+
 /// Returns the values in the column's stored form, and an array that has that form already as it is.
 /// Large blobs are written to the store. Throws if a vector cannot be quantized.
 ArrayPtr to_stored_form(const ArrayPtr&, const Column&, const BlobStore&, Sync, Work&);

@@ -47,8 +47,12 @@ class StagedChange {
   void add(const FileChange&);
   ImagePtr publish();
 
+  /// Returns the table as it would be, and writes neither footer nor header: its footer offset is 0. The writer can
+  /// read it, and go on with this change or start another from it.
+  ImagePtr unpublished();
+
  private:
-  struct State;
+  class State;
   std::unique_ptr<State> state_;
 };
 

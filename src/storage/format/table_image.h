@@ -15,8 +15,8 @@ namespace quorvane {
 
 struct TableImage {
   Path path;
-  FileStamp stamp;  // Is that of the moment of opening; a change of flags alone doesn't renew it.
-  BufferPtr map;
+  FileStamp stamp;
+  BufferPtr map;  // Reaches beyond the end of the file.
   TableFileHeader header;
   V4Footer footer;                   // Its schema knows the dimensions of the stored vectors.
   std::vector<SegmentPtr> segments;  // Has one for each entry of `footer.row_groups`, also for empty ones.
@@ -30,6 +30,9 @@ ImagePtr open_table_file(const Path&, const ImagePtr& earlier = nullptr);
 /// Opens a file whose header got ahead of its data in a power cut, as of its last whole footer, and returns null if
 /// there is none. The image has a header that fits that footer, without flags for side files; the file is unchanged.
 ImagePtr open_at_last_whole_footer(const Path&);
+
+/// Returns the image of groups that a writer has put into `file`, before the header names them.
+ImagePtr make_table_image(const Path&, const File& file, const TableFileHeader&, V4Footer, const ImagePtr& earlier);
 
 /// Reads the header as it is now.
 TableFileHeader read_file_header(const File&);

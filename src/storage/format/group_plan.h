@@ -1,0 +1,47 @@
+// Decides which rows go into which row group. The cuts depend on the rows alone, never on the machine.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "base/arrow.h"
+#include "base/work.h"
+#include "data/schema.h"
+
+namespace quorvane {
+
+/// Holds the rows of one group, as slices of the batches that they came in.
+struct PlannedGroup {
+  std::vector<BatchPtr> pieces;
+  int64_t rows = 0;
+  uint64_t max_size = 0;
+};
+
+/// Throws unless the batch is one that the writers take for this schema.
+/// Vector columns that have no dimension yet take that of the batch.
+void accept_batch(const arrow::RecordBatch&, TableSchema&);
+
+/// Cuts a stream of batches into groups whose ids ascend: 65,536 rows, or half as many if the rows are both wide and
+/// many, and fewer where a body could pass the size that can be compressed.
+class GroupPlanner {
+ public:
+  void add(BatchPtr, const TableSchema&, Work&);
+
+  /// Hands over the groups that are full, or all of them.
+  std::vector<PlannedGroup> take_full();
+  std::vector<PlannedGroup> take_all();
+
+  /// Tells whether so much is waiting that it should be written before more is fetched.
+  bool has_enough_for(size_t lanes) const;
+
+  uint32_t rows_per_group() const { return rows_per_group_; }
+
+ private:
+  bool continues_last_group(const arrow::RecordBatch&) const;
+
+  std::vector<PlannedGroup> groups_;
+  uint64_t rows_seen_ = 0;
+  uint32_t rows_per_group_ = 65536;
+};
+
+}  // namespace quorvane

@@ -1,0 +1,297 @@
+#include "storage/format/table_file_writer.h"
+
+#include <arrow/array.h>
+#include <arrow/buffer.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <mutex>
+#include <ranges>
+
+#include "base/error.h"
+#include "base/parallel.h"
+#include "data/array_writer.h"
+#include "data/concatenate.h"
+#include "storage/format/bit_packing.h"
+#include "storage/format/blob_store.h"
+#include "storage/format/chunk_encoding.h"
+#include "storage/format/column_stats.h"
+#include "storage/format/group_plan.h"
+#include "storage/format/row_group.h"
+#include "storage/format/schema_block.h"
+#include "storage/format/stored_form.h"
+
+namespace quorvane {
+namespace {
+
+bool is_temporary_table(const Path& path) { return std::ranges::find(path, ".vrel_tmp") != path.end(); }
+
+/// Adds groups and a footer to the end of a file. Nobody sees them until a header names that footer.
+class FileAppender {
+ public:
+  FileAppender(const Path& path, File& file, uint64_t end, Sync sync, Work& work)
+      : file_(file), end_(end), allow_implicit_ids_(is_temporary_table(path)), blobs_(path), sync_(sync), work_(work) {}
+
+  /// Is completed by what is written: the dimensions of vectors, and which text columns have dictionaries.
+  TableSchema schema;
+  /// Counts the first columns whose way of storing text is fixed, because a group of the file has them.
+  size_t settled_columns = 0;
+
+  /// Encodes the groups side by side and writes each as soon as those before it are written.
+  std::vector<RowGroupMeta> write_groups(std::span<const PlannedGroup> groups, BlockCodec codec) {
+    if (!groups.empty()) settle_text_columns(groups.front());
+    std::vector<std::optional<EncodedRowGroup>> waiting(groups.size());
+    std::vector<RowGroupMeta> written;
+    std::mutex writing;
+    parallel_for(work_, groups.size(), [&](size_t i) {
+      EncodedRowGroup encoded = encode_row_group(*stored_rows(groups[i]), schema, {codec, allow_implicit_ids_});
+      std::lock_guard lock(writing);
+      waiting[i] = std::move(encoded);
+      while (written.size() < groups.size() && waiting[written.size()]) {
+        written.push_back(write_group(*std::exchange(waiting[written.size()], std::nullopt)));
+      }
+    });
+    return written;
+  }
+
+  RowGroupMeta write_empty_group(bool tagged) {
+    RowGroupHead head{.columns = static_cast<uint32_t>(schema.columns.size()), .tagged = tagged};
+    return write_group({head, nullptr, {.length = kRowGroupHeadSize}});
+  }
+
+  /// Returns where the bytes start.
+  uint64_t append(std::string_view bytes) {
+    file_.write(end_, bytes);
+    return std::exchange(end_, end_ + bytes.size());
+  }
+
+ private:
+  RowGroupMeta write_group(EncodedRowGroup group) {
+    group.meta.offset = append(serialize_row_group_head(group.head));
+    if (group.body) append(std::string_view(*group.body));
+    return std::move(group.meta);
+  }
+
+  ArrayPtr stored_column(const PlannedGroup& group, int position) const {
+    const Column& column = schema.columns[position];
+    std::vector<ArrayPtr> pieces;
+    for (const BatchPtr& piece : group.pieces) {
+      ArrayPtr values = position + 1 < piece->num_columns() ? piece->column(position + 1)
+                                                            : make_null_array(arrow::null(), piece->num_rows());
+      pieces.push_back(to_stored_form(values, column, blobs_, sync_, work_));
+    }
+    return pieces.size() == 1 ? pieces.front() : concatenate(stored_type(column), pieces, work_);
+  }
+
+  BatchPtr stored_rows(const PlannedGroup& group) const {
+    std::vector<ArrayPtr> ids;
+    for (const BatchPtr& piece : group.pieces) ids.push_back(piece->column(0));
+    std::vector<ArrayPtr> columns{concatenate(arrow::int64(), ids, work_)};
+    for (int i = 0; i < std::ssize(schema.columns); ++i) columns.push_back(stored_column(group, i));
+    arrow::FieldVector fields;
+    for (const ArrayPtr& column : columns) fields.push_back(arrow::field("", column->type()));
+    return arrow::RecordBatch::Make(arrow::schema(std::move(fields)), group.rows, std::move(columns));
+  }
+
+  void settle_text_columns(const PlannedGroup& first) {
+    const size_t settled = std::exchange(settled_columns, schema.columns.size());
+    parallel_for_rows(work_, first.rows, schema.columns.size() - settled, [&](size_t i) {
+      ColumnType& type = schema.columns[settled + i].type;
+      if (!is_text(type)) return;
+      type = dictionary_pays(Chunk(stored_column(first, settled + i))) ? ColumnType::string_dict : ColumnType::string;
+    });
+  }
+
+  File& file_;
+  uint64_t end_;
+  bool allow_implicit_ids_;
+  BlobStore blobs_;
+  Sync sync_;
+  Work& work_;
+};
+
+/// Returns the next schema of a file, with what only the stored groups can say about the columns that it had before.
+TableSchema continued(const TableSchema& before, TableSchema next) {
+  if (next.columns.size() < before.columns.size() ||
+      !std::ranges::equal(before.columns, std::span(next.columns).first(before.columns.size()), same_column_type,
+                          &Column::type, &Column::type)) {
+    throw Error{ErrorKind::invalid_input, "To drop a column or change its type, the table must be written anew"};
+  }
+  for (size_t i = 0; i < before.columns.size(); ++i) {
+    next.columns[i].type = before.columns[i].type;
+    if (before.columns[i].dimension > 0) next.columns[i].dimension = before.columns[i].dimension;
+  }
+  return next;
+}
+
+}  // namespace
+
+class StagedChange::State {
+ public:
+  State(ImagePtr now, Sync sync, Work& work)
+      : now_(std::move(now)),
+        file_(now_->path, File::Mode::write),
+        appender_(now_->path, file_, file_.size(), sync, work),
+        header_(now_->header),
+        needs_footer_(header_.footer_offset == 0),
+        sync_(sync),
+        work_(work) {
+    if (!file_.stamp().same_file(now_->stamp)) {
+      throw Error{ErrorKind::io, "Table file '", now_->path.native(), "' was replaced while it was being changed"};
+    }
+    appender_.schema = *now_->footer.schema;
+    appender_.settled_columns = appender_.schema.columns.size();
+    for (const RowGroupMeta& group : now_->footer.row_groups) places_.push_back({group});
+    places_.emplace_back();
+  }
+
+  void add(const FileChange& change) {
+    header_.flags = change.flags.value_or(header_.flags);
+    if (!change.schema && change.groups.empty()) return;
+    if (!std::exchange(needs_footer_, true)) remove_file(column_stats_path(now_->path));
+    if (change.schema) appender_.schema = continued(appender_.schema, *change.schema);
+    for (const GroupEdit& edit : change.groups) {
+      if (edit.rows) accept_batch(*edit.rows, appender_.schema);
+      if (edit.replaces) places_.at(*edit.replaces).clear();
+    }
+    if (std::ranges::all_of(places_ | std::views::join, [](const RowGroupMeta& group) { return group.rows == 0; })) {
+      appender_.settled_columns = 0;
+    }
+    write(change.groups);
+  }
+
+  ImagePtr unpublished() {
+    appender_.append(std::string(kSpareBytes, '\0'));
+    V4Footer footer = next_footer();
+    const TableFileHeader header = header_for(header_, footer, 0);
+    return make_table_image(now_->path, file_, header, std::move(footer), now_);
+  }
+
+  ImagePtr publish() {
+    auto image = std::make_shared<TableImage>(needs_footer_ ? *write_footer() : *now_);
+    image->header.flags = header_.flags;
+    write_header(image->header);
+    image->stamp = file_.stamp();
+    return image;
+  }
+
+ private:
+  void write(std::span<const GroupEdit> edits) {
+    std::vector<std::vector<PlannedGroup>> plans = map_ordered(work_, edits.size(), [&](size_t i) {
+      GroupPlanner planner;
+      if (edits[i].rows) planner.add(edits[i].rows, appender_.schema, work_);
+      return planner.take_all();
+    });
+    auto all = plans | std::views::join;
+    std::vector<RowGroupMeta> written = appender_.write_groups(std::vector(all.begin(), all.end()), header_.codec());
+    auto next = written.begin();
+    for (size_t i = 0; i < edits.size(); ++i) {
+      auto& place = places_[edits[i].replaces.value_or(places_.size() - 1)];
+      for (size_t count = plans[i].size(); count > 0; --count) place.push_back(std::move(*next++));
+    }
+  }
+
+  V4Footer next_footer() const {
+    auto groups = places_ | std::views::join;
+    return {std::make_shared<TableSchema>(appender_.schema), {groups.begin(), groups.end()}};
+  }
+
+  ImagePtr write_footer() {
+    V4Footer footer = next_footer();
+    if (footer.row_groups.empty()) footer.row_groups.push_back(appender_.write_empty_group(true));
+    const uint64_t offset = appender_.append(serialize_v4_footer(footer, Trailer::twice));
+    if (sync_ == Sync::yes) file_.sync();
+    const TableFileHeader header = header_for(header_, footer, offset);
+    return make_table_image(now_->path, file_, header, std::move(footer), now_);
+  }
+
+  /// A write that fails may have stored a part, so the old header is put back: an error means that nothing changed.
+  void write_header(const TableFileHeader& header) {
+    const std::string before = file_.read(0, kFileHeaderSize);
+    try {
+      file_.write(0, serialize_file_header(header));
+    } catch (const Error&) {
+      file_.write(0, before);
+      throw;
+    }
+  }
+
+  ImagePtr now_;
+  File file_;
+  FileAppender appender_;
+  TableFileHeader header_;
+  std::vector<std::vector<RowGroupMeta>> places_;  // Says what stands in the place of each old group, then at the end.
+  bool needs_footer_;
+  Sync sync_;
+  Work& work_;
+};
+
+StagedChange::StagedChange(ImagePtr now, Sync sync, Work& work)
+    : state_(std::make_unique<State>(std::move(now), sync, work)) {}
+
+StagedChange::~StagedChange() = default;
+
+void StagedChange::add(const FileChange& change) { state_->add(change); }
+
+ImagePtr StagedChange::unpublished() { return state_->unpublished(); }
+
+ImagePtr StagedChange::publish() { return state_->publish(); }
+
+ImagePtr publish(const ImagePtr& now, const FileChange& change, Sync sync, Work& work) {
+  StagedChange staged(now, sync, work);
+  staged.add(change);
+  return staged.publish();
+}
+
+ImagePtr write_table(const Path& path, const TableSchema& schema, const BatchSource& source, const WriteOptions& options,
+                     Work& work) {
+  serialize_table_schema(schema);  // Refuses what cannot be stored before any row is written.
+  const uint64_t created = options.created_secs.value_or(work.now.time_since_epoch() / std::chrono::seconds(1));
+  TableFileHeader header{.flags = options.flags, .created_secs = created, .modified_secs = created};
+  TemporaryFile temporary(path);
+  FileAppender appender(path, temporary.file(), kFileHeaderSize, options.sync, work);
+  appender.schema = schema;
+
+  V4Footer footer;
+  std::vector<ColumnStatsAccumulator> stats(schema.columns.begin(), schema.columns.end());
+  auto write = [&](const std::vector<PlannedGroup>& groups) {
+    parallel_for(work, groups.empty() ? 0 : stats.size() + 1, [&](int task) {
+      if (task == 0) {
+        std::ranges::move(appender.write_groups(groups, header.codec()), std::back_inserter(footer.row_groups));
+        return;
+      }
+      for (const BatchPtr& piece : groups | std::views::transform(&PlannedGroup::pieces) | std::views::join) {
+        if (task < piece->num_columns()) stats[task - 1].add(piece->column(task));
+      }
+    });
+  };
+  GroupPlanner planner;
+  while (BatchPtr batch = source ? source() : nullptr) {
+    accept_batch(*batch, appender.schema);
+    planner.add(std::move(batch), appender.schema, work);
+    if (planner.has_enough_for(lane_count())) write(planner.take_full());
+  }
+  write(planner.take_all());
+
+  if (footer.row_groups.empty()) footer.row_groups.push_back(appender.write_empty_group(!source));
+  footer.schema = std::make_shared<TableSchema>(std::move(appender.schema));
+  header.rows_per_row_group = planner.rows_per_group();
+  header = header_for(header, footer, appender.append(serialize_v4_footer(footer, source ? Trailer::once : Trailer::twice)));
+  temporary.file().write(0, serialize_file_header(header));
+  ImagePtr image = make_table_image(path, temporary.file(), header, std::move(footer), nullptr);
+
+  if (options.exclusive) {
+    temporary.create_target(options.sync);
+  } else {
+    remove_file(column_stats_path(path));
+    temporary.replace_target(options.sync);
+  }
+  try {
+    write_column_stats_file(*image, stats);
+  } catch (const Error&) {
+    // The table is in place, and is whole without its statistics.
+  }
+  return image;
+}
+
+}  // namespace quorvane
