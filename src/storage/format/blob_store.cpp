@@ -79,7 +79,8 @@ std::vector<std::string> BlobStore::store_blobs_batch(std::span<const std::strin
   return map_ordered(work, values.size(), [&](size_t i) {
     BlobDescriptor descriptor{mode_for(values[i]), values[i].size(), crc32(values[i]), values[i]};
     std::string name;
-    if (descriptor.mode == BlobMode::object) descriptor.locator = name = store_object(values[i], descriptor.checksum, sync);
+    if (descriptor.mode == BlobMode::object)
+      descriptor.locator = name = store_object(values[i], descriptor.checksum, sync);
     if (descriptor.mode == BlobMode::packed) {
       descriptor.locator = {reinterpret_cast<const char*>(&packed_offsets[i]), sizeof(uint64_t)};
     }

@@ -71,7 +71,8 @@ BufferPtr decompress_block(BlockCodec codec, BufferPtr stored) {
   const uint64_t size = codec == BlockCodec::lz4 ? lz4_body_size(bytes) : zstd_body_size(bytes);
   const size_t prefix = prefix_size(codec);
   BufferPtr body = allocate_buffer(size + kSpareBytes);
-  auto decoded = library_of(codec)->Decompress(bytes.size() - prefix, stored->data() + prefix, size, body->mutable_data());
+  auto decoded =
+      library_of(codec)->Decompress(bytes.size() - prefix, stored->data() + prefix, size, body->mutable_data());
   if (!decoded.ok()) refuse(codec, decoded.status().message());
   return arrow::SliceBuffer(body, 0, *decoded);
 }

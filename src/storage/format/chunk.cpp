@@ -31,7 +31,8 @@ std::string_view items_of(const arrow::ArrayData& array, int64_t first, int64_t 
 
 QUORVANE_HOT_LOOP bool offsets_ascend(const char* offsets, uint64_t count) {
   uint32_t descents = 0;
-  for (uint64_t i = 0; i < count; ++i) descents |= load<uint32_t>(offsets + 4 * i) > load<uint32_t>(offsets + 4 * i + 4);
+  for (uint64_t i = 0; i < count; ++i)
+    descents |= load<uint32_t>(offsets + 4 * i) > load<uint32_t>(offsets + 4 * i + 4);
   return descents == 0;
 }
 

@@ -7,7 +7,7 @@
 #include "base/error.h"
 #include "base/hash.h"
 #include "base/numbers.h"
-#include "base/pooled_array.h"
+#include "base/pool_vector.h"
 #include "storage/format/bit_packing.h"
 
 namespace quorvane {
@@ -31,14 +31,14 @@ void write_head(ByteCursor& out, ChunkTag tag, uint64_t rows) {
 template <class Visit>
 void for_each_null(const Chunk& chunk, Visit visit) {
   if (!chunk.has_nulls()) return;
-  PooledArray<uint64_t> nulls(words_for_bits(chunk.rows()));
+  PoolVector<uint64_t> nulls(words_for_bits(chunk.rows()));
   chunk.read_nulls({0, chunk.rows()}, nulls.data());
   for_each_set_bit(nulls.data(), chunk.rows(), visit);
 }
 
 template <class T>
-PooledArray<T> numbers_of(const Chunk& chunk, T for_null) {
-  PooledArray<T> numbers(chunk.rows());
+PoolVector<T> numbers_of(const Chunk& chunk, T for_null) {
+  PoolVector<T> numbers(chunk.rows());
   chunk.read({0, chunk.rows()}, numbers.data());
   for_each_null(chunk, [&](size_t row) { numbers[row] = for_null; });
   return numbers;
@@ -63,7 +63,7 @@ void write_runs(ChunkTag tag, uint32_t rows, uint64_t runs, ValueAt value_at, By
 
 void write_booleans(const Chunk& chunk, ByteCursor& out) {
   const uint32_t rows = chunk.rows();
-  PooledArray<uint64_t> bits(words_for_bits(rows));
+  PoolVector<uint64_t> bits(words_for_bits(rows));
   chunk.read_booleans({0, rows}, bits.data());
   for_each_null(chunk, [&](size_t row) { clear_bit(bits.data(), row); });
   auto value_at = [&](uint32_t row) { return get_bit(bits.data(), row); };
@@ -85,7 +85,7 @@ QUORVANE_HOT_LOOP uint64_t count_runs(std::span<const int64_t> values) {
 
 void write_integers(const Chunk& chunk, const Zone& zone, ByteCursor& out) {
   // A NULL takes a value within the bounds, so that it costs a column of timestamps no bits.
-  const PooledArray<int64_t> values = numbers_of(chunk, std::clamp<int64_t>(0, zone.min, zone.max));
+  const PoolVector<int64_t> values = numbers_of(chunk, std::clamp<int64_t>(0, zone.min, zone.max));
   const uint32_t rows = chunk.rows();
   if (rows < kFewestRowsForRuns) return write_plain_numbers<int64_t>(values, out);
 
@@ -94,9 +94,10 @@ void write_integers(const Chunk& chunk, const Zone& zone, ByteCursor& out) {
   const unsigned width = std::bit_width(static_cast<uint64_t>(zone.max) - zone.min);
   const uint64_t packed_bytes = divide_up(uint64_t{rows} * width, 8);
   const uint64_t packed_size = width > 0 && width <= kWidestPacking ? 17 + packed_bytes : UINT64_MAX;
-  if (!pays(std::min(runs_size, packed_size), values.size_bytes())) return write_plain_numbers<int64_t>(values, out);
+  if (!pays(std::min(runs_size, packed_size), values.size() * 8)) return write_plain_numbers<int64_t>(values, out);
   if (runs_size <= packed_size) {
-    return write_runs<int64_t>(ChunkTag::integer_runs, rows, runs, [&](uint32_t row) { return values[row]; }, out);
+    return write_runs<int64_t>(
+        ChunkTag::integer_runs, rows, runs, [&](uint32_t row) { return values[row]; }, out);
   }
   write_head(out, ChunkTag::packed_integers, rows);
   out.write<uint8_t>(static_cast<uint8_t>(width));
@@ -152,7 +153,7 @@ QUORVANE_HOT_LOOP void write_codes(std::span<const uint32_t> codes, size_t width
 bool write_float_dictionary(std::span<const double> values, ByteCursor& out) {
   Numbering<uint64_t, hash_word> numbering;
   const std::vector<uint64_t>& entries = numbering.keys();
-  PooledArray<uint32_t> codes(values.size());
+  PoolVector<uint32_t> codes(values.size());
   for (size_t row = 0; row < values.size(); ++row) {
     codes[row] = numbering.number(std::bit_cast<uint64_t>(values[row])) - 1;
     if (codes[row] >= (row < kSampledFloats ? kSampledFloats / 2 : kMostFloatEntries)) return false;
@@ -169,7 +170,7 @@ bool write_float_dictionary(std::span<const double> values, ByteCursor& out) {
 }
 
 void write_floats(const Chunk& chunk, ByteCursor& out) {
-  const PooledArray<double> values = numbers_of(chunk, 0.0);
+  const PoolVector<double> values = numbers_of(chunk, 0.0);
   if (values.size() >= kFewestRowsForFloatDictionary && write_float_dictionary(values, out)) return;
   write_plain_numbers<double>(values, out);
 }
@@ -185,7 +186,7 @@ void write_texts(const Chunk& chunk, ByteCursor& out) {
 }
 
 struct TextDictionary {
-  PooledArray<uint32_t> codes;
+  PoolVector<uint32_t> codes;
   std::vector<std::string_view> entries;
   uint64_t entry_bytes = 0;
 };
@@ -193,7 +194,7 @@ struct TextDictionary {
 TextDictionary dictionary_of(const Chunk& chunk) {
   const uint32_t rows = chunk.rows();
   Numbering<std::string_view, hash_bytes> numbering;
-  PooledArray<uint32_t> codes(rows);
+  PoolVector<uint32_t> codes(rows);
   if (chunk.encoding() == Encoding::dictionary && chunk.code_count() <= 4 * rows) {
     std::vector<uint32_t> renumbered(chunk.code_count());
     chunk.read_codes({0, rows}, codes.data());

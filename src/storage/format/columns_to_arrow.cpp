@@ -235,7 +235,8 @@ std::vector<ArrayPtr> columns_to_arrow(std::span<const TypePtr> types, std::span
 ArrayPtr Chunk::to_arrow(Rows rows, const TypePtr& type, bool allow_dictionary) const {
   if (array_ && array_->type()->Equals(type)) return take_rows(*array_, rows);
   if (allow_dictionary && encoding() == Encoding::dictionary && is_text(type_) && !array_ &&
-      rows.count >= std::max<int64_t>(kFewestRowsForDictionary, code_count() - 1) && offset(code_count() - 1) <= INT32_MAX) {
+      rows.count >= std::max<int64_t>(kFewestRowsForDictionary, code_count() - 1) &&
+      offset(code_count() - 1) <= INT32_MAX) {
     return to_dictionary(rows);
   }
   ColumnWriter writer(type, {&rows.count, 1});

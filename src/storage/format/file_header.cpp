@@ -32,7 +32,8 @@ std::string serialize_file_header(const TableFileHeader& header) {
 TableFileHeader parse_file_header(std::string_view bytes) {
   if (bytes.empty()) throw Error{ErrorKind::invalid_data, "Empty file"};
   if (bytes.size() < kFileHeaderSize) {
-    throw Error{ErrorKind::invalid_data, "Read past EOF: offset=0, len=", kFileHeaderSize, ", file_size=", bytes.size()};
+    throw Error{ErrorKind::invalid_data, "Read past EOF: offset=0, len=", kFileHeaderSize,
+                ", file_size=", bytes.size()};
   }
   ByteReader in(bytes, {});
   if (in.bytes(kMagic.size()) != kMagic) throw Error{ErrorKind::invalid_data, "Invalid file magic"};

@@ -27,7 +27,8 @@ std::span<const RowId> ids_of(const arrow::RecordBatch& batch) {
 
 void accept_column(const arrow::Array& values, Column& column) {
   const arrow::DataType& type = *values.type();
-  const bool holds_vectors = type.id() == arrow::Type::FIXED_SIZE_LIST && type.field(0)->type()->id() == arrow::Type::FLOAT;
+  const bool holds_vectors =
+      type.id() == arrow::Type::FIXED_SIZE_LIST && type.field(0)->type()->id() == arrow::Type::FLOAT;
   const uint32_t dimension = holds_vectors ? static_cast<const arrow::FixedSizeListType&>(type).list_size() : 0;
   if (is_vector(column.type) && column.dimension == 0) column.dimension = dimension;
   if (values.null_count() == values.length()) return;
@@ -38,11 +39,16 @@ void accept_column(const arrow::Array& values, Column& column) {
     return;
   }
   if (is_vector(column.type) && dimension > 0) {
-    throw Error{ErrorKind::invalid_input, "vector dimension mismatch in column '", column.name, "': expected ",
-                column.dimension, ", got ", dimension};
+    throw Error{ErrorKind::invalid_input,
+                "vector dimension mismatch in column '",
+                column.name,
+                "': expected ",
+                column.dimension,
+                ", got ",
+                dimension};
   }
-  throw Error{ErrorKind::invalid_input, "Column '", column.name, "' of the type ", traits(column.type).name,
-              " cannot store ", type.ToString()};
+  throw Error{ErrorKind::invalid_input, "Column '",       column.name,    "' of the type ",
+              traits(column.type).name, " cannot store ", type.ToString()};
 }
 
 double estimated_width(const ArrayPtr& values, const Column& column) {

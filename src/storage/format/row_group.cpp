@@ -10,7 +10,7 @@
 #include "base/bits.h"
 #include "base/error.h"
 #include "base/numbers.h"
-#include "base/pooled_array.h"
+#include "base/pool_vector.h"
 #include "data/text_column.h"
 #include "storage/format/blob_store.h"
 #include "storage/format/chunk_encoding.h"
@@ -34,11 +34,12 @@ uint64_t max_text_bytes(const arrow::Array& array, ColumnType type) {
 }
 
 bool are_consecutive(std::span<const RowId> ids) {
-  return std::ranges::adjacent_find(ids, [](RowId a, RowId b) { return number_of(a) + 1 != number_of(b); }) == ids.end();
+  return std::ranges::adjacent_find(ids, [](RowId a, RowId b) { return number_of(a) + 1 != number_of(b); }) ==
+         ids.end();
 }
 
 void write_section(const Chunk& values, const Column& column, const std::optional<Zone>& zone, ByteCursor& out) {
-  PooledArray<uint64_t> nulls(words_for_bits(values.rows()));
+  PoolVector<uint64_t> nulls(words_for_bits(values.rows()));
   values.read_nulls({0, values.rows()}, nulls.data());
   out.bytes({reinterpret_cast<const char*>(nulls.data()), divide_up(values.rows(), 8)});
   write_column_encoded(values, column, zone, out);
@@ -225,7 +226,8 @@ EncodedRowGroup encode_row_group(const arrow::RecordBatch& batch, const TableSch
   return {head, std::move(body), std::move(meta)};
 }
 
-SegmentPtr open_row_group(BufferPtr group, RowGroupMeta meta, SchemaPtr schema, std::shared_ptr<const BlobStore> blobs) {
+SegmentPtr open_row_group(BufferPtr group, RowGroupMeta meta, SchemaPtr schema,
+                          std::shared_ptr<const BlobStore> blobs) {
   return std::make_shared<RowGroupSegment>(std::move(group), std::move(meta), std::move(schema), std::move(blobs));
 }
 

@@ -30,7 +30,8 @@ enum ColumnFlag : uint8_t { kNotNull = 1, kPrimaryKey = 2, kUnique = 4, kHasDefa
 
 void write_text(ByteWriter& out, std::string_view text, std::string_view what) {
   if (text.size() > UINT16_MAX) {
-    throw Error{ErrorKind::invalid_input, "A ", what, " of ", text.size(), " bytes is too long; at most 65535 are stored"};
+    throw Error{
+        ErrorKind::invalid_input, "A ", what, " of ", text.size(), " bytes is too long; at most 65535 are stored"};
   }
   out.sized_bytes<uint16_t>(text);
 }
@@ -64,7 +65,8 @@ void write_default(ByteWriter& out, const ColumnConstraints& constraints) {
       out.write<DefaultTag>(DefaultTag::text);
       return write_text(out, value.as_bytes(), "default");
     default:
-      throw Error{ErrorKind::invalid_input, "A default of the kind ", value_kind_name(value.kind()), " cannot be stored"};
+      throw Error{ErrorKind::invalid_input, "A default of the kind ", value_kind_name(value.kind()),
+                  " cannot be stored"};
   }
 }
 
@@ -83,7 +85,8 @@ void write_foreign_key(ByteWriter& out, const ColumnConstraints& constraints) {
 template <class Constraint>
 void write_section(ByteWriter& out, SectionTag tag, const TableSchema& schema, Constraint ColumnConstraints::*member,
                    void (*write)(ByteWriter&, const ColumnConstraints&)) {
-  if (std::ranges::none_of(schema.columns, [&](const Column& c) { return (c.constraints.*member).has_value(); })) return;
+  if (std::ranges::none_of(schema.columns, [&](const Column& c) { return (c.constraints.*member).has_value(); }))
+    return;
   out.write<SectionTag>(tag);
   for (const Column& column : schema.columns) write(out, column.constraints);
 }
@@ -96,15 +99,17 @@ std::string checked_name(std::string_view bytes) {
   }
   // A sequence goes on for as long as some ending could still make it a character.
   auto can_go_on = [&](size_t length) {
-    return std::ranges::any_of(std::array{"\x80", "\xA0\x80", "\x80\x80", "\x90\x80\x80", "\x80\x80\x80"},
-                               [&](const char* ending) { return is_utf8(concat(bytes.substr(valid, length), ending)); });
+    return std::ranges::any_of(
+        std::array{"\x80", "\xA0\x80", "\x80\x80", "\x90\x80\x80", "\x80\x80\x80"},
+        [&](const char* ending) { return is_utf8(concat(bytes.substr(valid, length), ending)); });
   };
   size_t length = 0;
   while (valid + length < bytes.size() && can_go_on(length + 1)) ++length;
   if (valid + length == bytes.size()) {
     throw Error{ErrorKind::invalid_data, "incomplete utf-8 byte sequence from index ", valid};
   }
-  throw Error{ErrorKind::invalid_data, "invalid utf-8 sequence of ", std::max<size_t>(length, 1), " bytes from index ", valid};
+  throw Error{ErrorKind::invalid_data, "invalid utf-8 sequence of ", std::max<size_t>(length, 1), " bytes from index ",
+              valid};
 }
 
 std::string read_name(ByteReader& in, std::string_view length_truncated, std::string_view name_truncated) {
@@ -156,7 +161,8 @@ bool skip_if(ByteReader& in, T expected) {
 void read_constraints(ByteReader& in, std::span<ColumnConstraints> all) try {
   for (ColumnConstraints& constraints : all) {
     const uint8_t flags = in.read<uint8_t>();
-    constraints = {bool(flags & kNotNull), bool(flags & kPrimaryKey), bool(flags & kUnique), bool(flags & kAutoincrement)};
+    constraints = {bool(flags & kNotNull), bool(flags & kPrimaryKey), bool(flags & kUnique),
+                   bool(flags & kAutoincrement)};
   }
   if (skip_if(in, SectionTag::defaults)) {
     for (ColumnConstraints& constraints : all) constraints.default_value = default_from(in);
@@ -239,7 +245,7 @@ TableSchema parse_table_schema(std::string_view bytes) {
   if (in.left() >= count) {
     std::vector<ColumnConstraints> constraints(count);
     read_constraints(in, constraints);
-    for (size_t i = 0; Column& column : schema.columns) column.constraints = constraints[stored_positions[i++]];
+    for (size_t i = 0; Column & column : schema.columns) column.constraints = constraints[stored_positions[i++]];
   }
   if (skip_if(in, SectionTag::derivations)) read_derivations(in, schema);
   return schema;

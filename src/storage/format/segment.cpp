@@ -63,7 +63,8 @@ class BatchSegment : public Segment {
  public:
   BatchSegment(BatchPtr batch, SchemaPtr schema, RowId min_id, RowId max_id)
       : Segment(static_cast<uint32_t>(batch->num_rows()), min_id, max_id, batch->num_columns() - 1),
-        batch_(std::move(batch)), schema_(std::move(schema)) {}
+        batch_(std::move(batch)),
+        schema_(std::move(schema)) {}
 
   ChunkPtr chunk(int column) const override {
     return derived<ChunkPtr>(column, [&] {

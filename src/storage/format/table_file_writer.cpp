@@ -243,8 +243,8 @@ ImagePtr publish(const ImagePtr& now, const FileChange& change, Sync sync, Work&
   return staged.publish();
 }
 
-ImagePtr write_table(const Path& path, const TableSchema& schema, const BatchSource& source, const WriteOptions& options,
-                     Work& work) {
+ImagePtr write_table(const Path& path, const TableSchema& schema, const BatchSource& source,
+                     const WriteOptions& options, Work& work) {
   serialize_table_schema(schema);  // Refuses what cannot be stored before any row is written.
   const uint64_t created = options.created_secs.value_or(work.now.time_since_epoch() / std::chrono::seconds(1));
   TableFileHeader header{.flags = options.flags, .created_secs = created, .modified_secs = created};
@@ -276,7 +276,8 @@ ImagePtr write_table(const Path& path, const TableSchema& schema, const BatchSou
   if (footer.row_groups.empty()) footer.row_groups.push_back(appender.write_empty_group(!source));
   footer.schema = std::make_shared<TableSchema>(std::move(appender.schema));
   header.rows_per_row_group = planner.rows_per_group();
-  header = header_for(header, footer, appender.append(serialize_v4_footer(footer, source ? Trailer::once : Trailer::twice)));
+  header =
+      header_for(header, footer, appender.append(serialize_v4_footer(footer, source ? Trailer::once : Trailer::twice)));
   temporary.file().write(0, serialize_file_header(header));
   ImagePtr image = make_table_image(path, temporary.file(), header, std::move(footer), nullptr);
 

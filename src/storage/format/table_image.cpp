@@ -70,7 +70,7 @@ ImagePtr finish_image(std::shared_ptr<TableImage> image, V4Footer footer, const 
   image->footer = std::move(footer);
   open_segments(*image, earlier);
   auto schema = std::make_shared<TableSchema>(*image->footer.schema);
-  for (int i = 0; Column& column : schema->columns) {
+  for (int i = 0; Column & column : schema->columns) {
     column.dimension = is_vector(column.type) ? stored_dimension(*image, i) : 0;
     ++i;
   }
