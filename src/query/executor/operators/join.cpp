@@ -267,8 +267,8 @@ Stream join_rows(Join join, Work& work) {
   const JoinKind kind = join.kind;
   const bool has_keys = !join.left.keys.empty();
   ReadAhead left(join.left.rows), right(join.right.rows);
-  const bool streams_right =
-      kind == JoinKind::right || (kind == JoinKind::inner && has_keys && right_is_much_larger(left, right, work));
+  const bool may_swap = kind == JoinKind::inner && has_keys && !join.keeps_left_order;
+  const bool streams_right = kind == JoinKind::right || (may_swap && right_is_much_larger(left, right, work));
   const BatchPtr indexed = std::move(streams_right ? left : right).to_batch(work);
   Stream streamed = std::move(streams_right ? right : left).to_stream();
   if (!has_keys && streamed.pieces < work_sizes().first_wave_pieces)

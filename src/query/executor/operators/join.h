@@ -35,7 +35,8 @@ struct Join {
   JoinKind kind = JoinKind::inner;
   JoinSide left;
   JoinSide right;
-  JoinCondition condition;  // May be empty.
+  JoinCondition condition = nullptr;
+  bool keeps_left_order = false;  // An INNER join then streams the left side however large the right is.
 };
 
 /// Returns the `output` columns of the left side, then those of the right. The stream refers to `work`.

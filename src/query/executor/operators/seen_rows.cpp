@@ -1,0 +1,30 @@
+#include "query/executor/operators/seen_rows.h"
+
+#include <arrow/record_batch.h>
+
+#include "data/take_rows.h"
+
+namespace quorvane {
+namespace {
+
+std::vector<TypePtr> types_of(const arrow::Schema& schema) {
+  std::vector<TypePtr> types;
+  for (const auto& field : schema.fields()) types.push_back(field->type());
+  return types;
+}
+
+}  // namespace
+
+SeenRows::SeenRows(const arrow::Schema& schema) : layout_(types_of(schema)) {}
+
+BatchPtr SeenRows::keep_new(const BatchPtr& batch, Work& work) {
+  std::vector<uint32_t> groups(batch->num_rows());
+  std::vector<uint8_t> is_new(groups.size());
+  table_.add(KeyWords(layout_, batch->columns(), groups.size()).keys(), groups.data(), is_new.data());
+  std::vector<uint32_t> rows;
+  for (uint32_t row = 0; row < groups.size(); ++row)
+    if (is_new[row]) rows.push_back(row);
+  return take_rows(*batch, rows, work);
+}
+
+}  // namespace quorvane

@@ -1,0 +1,133 @@
+#include <arrow/type.h>
+
+#include <algorithm>
+
+#include "query/executor/expressions/comparison.h"
+#include "query/executor/expressions/membership.h"
+#include "query/executor/select/binder.h"
+
+namespace quorvane {
+namespace {
+
+bool has_only_aggregates(const BoundSelect& select) { return select.grouping && select.grouping->keys.empty(); }
+
+/// Tells whether running it for all keys at once gives each key what it would get alone.
+bool treats_keys_apart(const BoundSelect& select) {
+  bool groups = select.grouping && (!select.grouping->keys.empty() || !select.grouping->having.empty());
+  return !groups && select.keeps_every_row_in_order();
+}
+
+}  // namespace
+
+BoundPtr SelectBinder::bind_subquery(const sql::SelectStatement& statement, SubqueryUse use, Clause clause,
+                                     BoundPtr tested, bool negated) {
+  std::vector<OuterUse> uses;
+  auto inner = enter_subquery(clause, uses);
+  inner->bind(statement, ColumnsBy::name);
+  return finish_subquery(*inner, statement, {use, {}, std::move(tested), negated}, std::move(uses));
+}
+
+std::unique_ptr<SelectBinder> SelectBinder::enter_subquery(Clause clause, std::vector<OuterUse>& uses) {
+  // Any column may be named from inside, as in a select item.
+  Clause seen_from = std::min(clause, Clause::item);
+  OuterNames outer = [this, seen_from, &uses](const sql::Name& name, LabelFit fit) {
+    auto found = find_qualified(name, fit, seen_from);
+    if (found && *found) uses.push_back({name, fit, slots().computing(*found)});
+    return found && *found ? std::optional(slots().reading(uses.back().value)) : found;
+  };
+  auto inner = std::make_unique<SelectBinder>(
+      Surroundings{surroundings_.tables, surroundings_.slots, surroundings_.with, std::move(outer), true});
+  inner->outer_uses_ = &uses;
+  return inner;
+}
+
+BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectStatement& statement,
+                                       CorrelatedSubquery subquery, std::vector<OuterUse> uses) {
+  BoundSelect& select = *inner.select_;
+  Slot value = select.output.front().slot;
+  TypePtr type = subquery.use == SubqueryUse::scalar ? slots()[value].type : arrow::boolean();
+  if (subquery.use == SubqueryUse::exists) {
+    if (select.offset == 0) select.distinct.clear();
+    if (select.offset == 0 && select.limit > 0) select.limit = kNoLimit;
+    if (has_only_aggregates(select) && treats_keys_apart(select)) return make_constant(Value::boolean(true));
+  }
+
+  auto answer = std::make_shared<Answer>();
+  BoundPtr answered = subquery.tested ? make_in_answer(subquery.tested, answer, slots()[value].type, subquery.negated)
+                                      : make_answer(answer, type);
+  if (uses.empty()) {
+    select_->subqueries.push_back({subquery.use, inner.finish(), answer});
+    return answered;
+  }
+
+  Slots inputs = subquery.tested ? columns_read(*subquery.tested) : Slots{};
+  if (auto keyed = inner.cut_correlation()) {
+    if (subquery.tested && !select.grouping) {
+      auto [outer_value, inner_value] = make_comparable(subquery.tested, slots().reading(value));
+      keyed->outer_keys.push_back(slots().computing(outer_value));
+      keyed->inner_keys.push_back(slots().computing(inner_value));
+    }
+    keyed->select = inner.finish();
+    inputs = united(std::move(inputs), keyed->outer_keys);
+    subquery.way = std::move(*keyed);
+  } else {
+    auto& repeated = subquery.way.emplace<CorrelatedSubquery::Repeated>(repeat(statement, std::move(uses)));
+    repeated.type = slots()[value].type;
+    inputs = united(std::move(inputs), repeated.outer_values);
+  }
+  auto shared = std::make_shared<const CorrelatedSubquery>(std::move(subquery));
+  return slots().reading(slots().add({type, std::move(inputs), nullptr, std::move(shared)}));
+}
+
+/// Takes the equality with the outer query out of WHERE and returns its sides, if nothing else names that query.
+std::optional<CorrelatedSubquery::Keyed> SelectBinder::cut_correlation() {
+  if (outer_uses_in_where_ != outer_uses_->size() || !treats_keys_apart(*select_)) return std::nullopt;
+  for (Slot slot = select_->first_slot; slot < slots().size(); ++slot)
+    if (slots()[slot].expression && slots()[slot].expression->needs_all_rows()) return std::nullopt;
+  if (std::ranges::any_of(where_, &BoundExpr::needs_all_rows)) return std::nullopt;
+
+  auto is_outer = [&](Slot slot) { return std::ranges::count(*outer_uses_, slot, &OuterUse::value) > 0; };
+  auto names_outer = [&](const BoundPtr& expr) {
+    return std::ranges::any_of(slots().reach(columns_read(*expr), is_outer), is_outer);
+  };
+  auto equality = std::ranges::find_if(where_, names_outer);
+  if (std::ranges::count_if(where_, names_outer) != 1 || !is_equality(**equality)) return std::nullopt;
+  BoundPtr inner = (*equality)->operands()[0];
+  BoundPtr outer = (*equality)->operands()[1];
+  if (names_outer(inner)) std::swap(inner, outer);
+  bool sides_apart = !names_outer(inner) && std::ranges::all_of(columns_read(*outer), is_outer);
+  // Groups tell 0.0 from -0.0, which are one key here.
+  if (!sides_apart || (*equality)->is_volatile() || (select_->grouping && inner->kind() == Kind::floating))
+    return std::nullopt;
+
+  where_.erase(equality);
+  select_->order.clear();
+  select_->looked_up_id.reset();
+  CorrelatedSubquery::Keyed keyed{nullptr, {slots().computing(inner)}, {slots().computing(outer)}};
+  if (select_->grouping) select_->grouping->keys = keyed.inner_keys;
+  return keyed;
+}
+
+CorrelatedSubquery::Repeated SelectBinder::repeat(const sql::SelectStatement& statement, std::vector<OuterUse> uses) {
+  CorrelatedSubquery::Repeated repeated;
+  std::vector<TypePtr> types;
+  for (const OuterUse& use : uses) {
+    repeated.outer_values.push_back(use.value);
+    types.push_back(slots()[use.value].type);
+  }
+  repeated.bind = [&statement, uses = std::move(uses), types = std::move(types), tables = surroundings_.tables,
+                   with = surroundings_.with](const std::vector<ArrayPtr>& values) {
+    OuterNames outer = [&](const sql::Name& name, LabelFit fit) -> std::optional<BoundPtr> {
+      for (size_t i = 0; i < uses.size(); ++i)
+        if (uses[i].name == name && uses[i].fit == fit)
+          return make_answer(std::make_shared<Answer>(values[i]), types[i]);
+      return std::nullopt;
+    };
+    BoundQuery query;
+    query.select = bind_select(statement, {tables, &query.slots, with, std::move(outer), true});
+    return query;
+  };
+  return repeated;
+}
+
+}  // namespace quorvane

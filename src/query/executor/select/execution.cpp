@@ -1,0 +1,92 @@
+#include "query/executor/select/execution.h"
+
+#include <algorithm>
+
+#include "base/stack.h"
+#include "query/executor/expressions/evaluate.h"
+#include "query/executor/expressions/logic.h"
+#include "query/executor/select/paths.h"
+
+namespace quorvane {
+
+BatchPtr run_bound_query(const BoundQuery& query, const Slots& slots, QueryContext& context, ArrowSchemaPtr schema) {
+  Execution execution(query.slots, context);
+  Relation rows = execution.open(*query.select, slots);
+  execution.project(rows, slots);
+  return rows.batch(std::move(schema));
+}
+
+Relation Execution::open(const BoundSelect& select, const Slots& wanted) {
+  check_stack_room();
+  std::optional<Relation> rows = try_paths({select, *this});
+  if (!rows) rows = general_road(select, wanted);
+  context_.record_execution_stage(kGeneralStage);
+  return std::move(*rows);
+}
+
+void Execution::project(Relation& rows, const Slots& slots) {
+  if (!std::ranges::all_of(slots, [&](Slot slot) { return rows.has(slot); })) provide(rows, slots, {});
+  rows.keep(slots);
+}
+
+/// Computes what is missing of the slots needed `now`, and drops all that neither they nor the later ones need.
+void Execution::provide(Relation& rows, const Slots& now, const Slots& later) {
+  auto at_hand = [&](Slot slot) { return rows.has(slot); };
+  std::vector<Computation> computations;
+  for (Slot slot : place_.slots.reach(now, at_hand)) {
+    if (at_hand(slot)) continue;
+    const SlotDefinition& definition = place_.slots[slot];
+    if (const CorrelatedSubquery* subquery = definition.subquery.get()) {
+      bool keyed = std::holds_alternative<CorrelatedSubquery::Keyed>(subquery->way);
+      computations.push_back(keyed ? look_up(slot, *subquery) : repeat(slot, *subquery));
+      continue;
+    }
+    auto values = [&expr = *definition.expression, &work = place_.work](const Scope& scope, int64_t count) {
+      return evaluate(expr, scope, {0, count}, work);
+    };
+    computations.push_back({slot, values, definition.expression->needs_all_rows()});
+  }
+
+  Slots all = united(now, later);
+  rows.keep(needed(rows, all));
+  if (computations.empty()) return;
+  rows.extend(std::move(computations));
+  rows.keep(needed(rows, std::move(all)));
+}
+
+void Execution::filter(Relation& rows, const Conditions& conditions, const Slots& later) {
+  Conditions rest;
+  for (const BoundPtr& condition : conditions)
+    if (!rows.push_down(*condition)) rest.push_back(condition);
+
+  // What a condition needs computed is computed only for the rows that those before it have left.
+  auto is_ready = [&](const BoundPtr& condition) {
+    return !condition->needs_all_rows() &&
+           std::ranges::all_of(columns_read(*condition), [&](Slot slot) { return rows.has(slot); });
+  };
+  for (auto next = rest.begin(); next != rest.end();) {
+    provide(rows, columns_read(**next), united(later, slots_read({next, rest.end()})));
+    auto end = std::find_if_not(next + 1, rest.end(), is_ready);
+    rows.filter(make_and({next, end}), needed(rows, united(later, slots_read({end, rest.end()}))));
+    next = end;
+  }
+}
+
+/// Returns the columns that the later slots are, or are made from.
+Slots Execution::needed(const Relation& rows, Slots later) const {
+  Slots reached = place_.slots.reach(std::move(later), [&](Slot slot) { return rows.has(slot); });
+  Slots kept = rows.slots();
+  std::erase_if(kept, [&](Slot slot) { return !std::ranges::binary_search(reached, slot); });
+  return kept;
+}
+
+/// Returns those of the candidates that the later slots are, or are made from.
+Slots Execution::reached(const Slots& candidates, const Slots& later) const {
+  Slots sorted = united(candidates, {});
+  auto is_candidate = [&](Slot slot) { return std::ranges::binary_search(sorted, slot); };
+  Slots found = place_.slots.reach(later, is_candidate);
+  std::erase_if(found, std::not_fn(is_candidate));
+  return found;
+}
+
+}  // namespace quorvane

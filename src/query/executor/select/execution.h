@@ -1,0 +1,66 @@
+// Runs a bound query: by the first path that fits, or by the general road.
+//
+// Steps are handed the slots that are read `later`. From these follows what they carry along and what they need not
+// compute at all. Everything here runs on the statement's thread; only the streams that it builds go to the pool.
+#pragma once
+
+#include "query/executor/query_context.h"
+#include "query/executor/select/relation.h"
+
+namespace quorvane {
+
+/// Runs a query and returns these slots, under the fields of the schema if one is given.
+BatchPtr run_bound_query(const BoundQuery&, const Slots&, QueryContext&, ArrowSchemaPtr = nullptr);
+
+/// Returns what a subquery that is used in this way has to say: the values of its first column, or whether it has rows.
+ArrayPtr subquery_answer(const BoundSelect&, SubqueryUse, const SlotTable&, QueryContext&);
+
+/// Must outlive the relations that it returns.
+class Execution {
+ public:
+  Execution(const SlotTable& slots, QueryContext& context) : context_(context), place_{slots, context} {}
+
+  QueryContext& context() const { return context_; }
+  Workplace& place() { return place_; }
+
+  /// Returns the rows of the SELECT. Those of the wanted slots that it lacks can be computed from it.
+  Relation open(const BoundSelect&, const Slots& wanted);
+
+  /// Computes what is missing of the slots, and leaves just them, in their order.
+  void project(Relation&, const Slots&);
+
+ private:
+  // general_road.cpp
+  Relation general_road(const BoundSelect&, const Slots& wanted);
+  void group(Relation&, const Slots& keys, const std::vector<BoundAggregate>&, const Slots& later);
+  void add_windows(Relation&, const std::vector<BoundWindow>&, const Slots& later);
+  void keep_distinct(Relation&, const Slots& keys, const Slots& later, uint64_t enough);
+  void sort(Relation&, const std::vector<SortKey>&, uint64_t offset, uint64_t limit, const Slots& later);
+
+  // sources.cpp
+  Relation join_sources(const BoundSelect&, const Slots& later);
+  Relation open_source(const BoundSource&, const Slots& later);
+  Relation open_shared(SharedRows&, const Slots& columns);
+  Relation combine(const SetOperations&, const Slots& columns, const Slots& wanted);
+  Relation unite_all(std::span<Relation>);
+  Relation apply(SetOperator, bool all, Relation left, Relation right);
+  Relation recurse(const Recursion&, const Slots& columns);
+  void join(Relation& left, const BoundSource&, const Slots& later);
+  void add_lateral_view(Relation&, const BoundSource&, const Slots& later);
+
+  // execution.cpp
+  void provide(Relation&, const Slots& now, const Slots& later);
+  void filter(Relation&, const Conditions&, const Slots& later);
+  Slots needed(const Relation&, Slots later) const;
+  Slots reached(const Slots& candidates, const Slots& later) const;
+
+  // subqueries.cpp
+  Computation look_up(Slot, const CorrelatedSubquery&);
+  ArrayPtr aggregate_no_rows(const Grouping&, Slot value);
+  Computation repeat(Slot, const CorrelatedSubquery&);
+
+  QueryContext& context_;
+  Workplace place_;
+};
+
+}  // namespace quorvane

@@ -1,0 +1,121 @@
+// The steps of every SELECT, in their one order: FROM and WHERE, GROUP BY, HAVING, windows, DISTINCT, ORDER BY,
+// DISTINCT ON, OFFSET, LIMIT. Select items are computed as late as the steps allow.
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "query/executor/operators/grouping.h"
+#include "query/executor/select/execution.h"
+
+namespace quorvane {
+namespace {
+
+Slots slots_of(const std::vector<SortKey>& keys) {
+  Slots slots;
+  for (const SortKey& key : keys) slots.push_back(key.column);
+  return slots;
+}
+
+}  // namespace
+
+Relation Execution::general_road(const BoundSelect& select, const Slots& wanted) {
+  for (const AnsweredSubquery& subquery : select.subqueries)
+    subquery.answer->values = subquery_answer(*subquery.select, subquery.use, place_.slots, context_);
+
+  // Reaching through aggregates and windows, these lead to all that the earlier steps must bring.
+  const Grouping* grouping = select.grouping ? &*select.grouping : nullptr;
+  const Slots after_sort = united(wanted, select.distinct_on);
+  const Slots after_distinct = united(after_sort, slots_of(select.order));
+  const Slots after_windows = united(united(after_distinct, select.distinct), slots_read(select.after_windows));
+  const Slots after_grouping = grouping ? united(after_windows, slots_read(grouping->having)) : after_windows;
+
+  Relation rows = join_sources(select, grouping ? united(after_grouping, grouping->keys) : after_grouping);
+  if (grouping) {
+    group(rows, grouping->keys, grouping->aggregates, after_grouping);
+    filter(rows, grouping->having, after_windows);
+  }
+  add_windows(rows, select.windows, after_windows);
+  filter(rows, select.after_windows, after_windows);
+
+  const uint64_t end = saturating_add(select.offset, select.limit);
+  keep_distinct(rows, select.distinct, after_distinct, select.order.empty() ? end : kNoLimit);
+  if (select.distinct_on.empty()) {
+    sort(rows, select.order, select.offset, select.limit, wanted);
+  } else {
+    sort(rows, select.order, 0, kNoLimit, after_sort);
+    keep_distinct(rows, select.distinct_on, wanted, end);
+    sort(rows, {}, select.offset, select.limit, wanted);
+  }
+
+  // The query around may leave fewer rows, so what looks at all of them can't wait for it.
+  auto needs_all_rows = [&](Slot slot) {
+    const BoundPtr& expression = place_.slots[slot].expression;
+    return expression && expression->needs_all_rows();
+  };
+  if (std::ranges::any_of(wanted, needs_all_rows)) provide(rows, wanted, {});
+  return rows;
+}
+
+void Execution::group(Relation& rows, const Slots& keys, const std::vector<BoundAggregate>& aggregates,
+                      const Slots& later) {
+  Slots results;
+  for (const BoundAggregate& aggregate : aggregates) results.push_back(aggregate.result);
+  results = reached(results, later);
+
+  Slots inputs = keys;
+  for (Slot result : results) inputs = united(std::move(inputs), place_.slots[result].inputs);
+  provide(rows, inputs, {});
+
+  Slots columns = keys;
+  std::vector<Aggregate> calls;
+  for (const BoundAggregate& aggregate : aggregates) {
+    if (!std::ranges::binary_search(results, aggregate.result)) continue;
+    columns.push_back(aggregate.result);
+    Aggregate& call = calls.emplace_back(aggregate.call);
+    if (call.kind != AggregateKind::count_rows) call.column = rows.position(call.column);
+  }
+  Stream groups = aggregate_rows(rows.take_stream(), rows.positions(keys), calls, place_.charge, place_.work);
+  rows = Relation(place_, std::move(columns), std::move(groups));
+}
+
+void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& windows, const Slots& later) {
+  if (windows.empty()) return;
+  Slots results;
+  for (const BoundWindow& window : windows) results.push_back(window.result);
+  results = reached(results, later);
+  if (results.empty()) return;
+
+  Slots inputs;
+  for (Slot result : results) inputs = united(std::move(inputs), place_.slots[result].inputs);
+  provide(rows, inputs, later);
+
+  Slots columns = rows.slots();
+  std::vector<WindowCall> calls;
+  for (const BoundWindow& window : windows) {
+    if (!std::ranges::binary_search(results, window.result)) continue;
+    columns.push_back(window.result);
+    for_each_input(calls.emplace_back(window.call), [&](int& column) { column = rows.position(column); });
+  }
+  BatchPtr batch = rows.batch();
+  std::vector<ArrayPtr> arrays = batch->columns();
+  std::ranges::move(compute_windows(batch, calls, place_.work), std::back_inserter(arrays));
+  rows = Relation(place_, std::move(columns), std::move(arrays), batch->num_rows());
+}
+
+void Execution::keep_distinct(Relation& rows, const Slots& keys, const Slots& later, uint64_t enough) {
+  if (keys.empty()) return;
+  provide(rows, keys, later);
+  Stream distinct =
+      distinct_rows(rows.take_stream(), rows.positions(united(keys, {})), place_.charge, place_.work, enough);
+  rows = Relation(place_, rows.slots(), std::move(distinct));
+}
+
+void Execution::sort(Relation& rows, const std::vector<SortKey>& keys, uint64_t offset, uint64_t limit,
+                     const Slots& later) {
+  if (keys.empty() && offset == 0 && limit == kNoLimit) return;
+  provide(rows, slots_of(keys), later);
+  rows.sort(keys, offset, limit);
+}
+
+}  // namespace quorvane

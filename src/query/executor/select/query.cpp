@@ -1,0 +1,75 @@
+#include "query/executor/select/query.h"
+
+#include "query/executor/select/binder.h"
+#include "query/executor/select/execution.h"
+#include "query/executor/select/paths.h"
+
+namespace quorvane {
+namespace {
+
+/// Is a query bound to tables that show one moment.
+class Question {
+ public:
+  Question(QueryContext& context, FunctionRef<SelectPtr(const Surroundings&)> bind) : context_(context) {
+    do {
+      query_ = {};
+      Surroundings surroundings{&tables_.emplace(context), &query_.slots};
+      for (const sql::Cte* cte : context.with) surroundings.with = enter_with(*cte, surroundings.with, context);
+      query_.select = bind(surroundings);
+    } while (!context.one_moment());
+  }
+
+  ArrowSchemaPtr schema() const { return output_schema(*query_.select, query_.slots); }
+  BatchPtr answer() const { return run_bound_query(query_, query_.select->output_slots(), context_, schema()); }
+
+ private:
+  QueryContext& context_;
+  std::optional<TableNames> tables_;
+  BoundQuery query_;
+};
+
+Question question_of(const sql::SqlStatement& statement, QueryContext& context, ColumnsBy columns_by) {
+  if (!is_query(statement)) throw Error{ErrorKind::invalid_input, "Subquery must be SELECT or set operation"};
+  return {context, [&](const Surroundings& surroundings) { return bind_query(statement, surroundings, columns_by); }};
+}
+
+BatchPtr answer(QueryContext& context, FunctionRef<void(SelectBinder&)> bind) {
+  auto bind_select = [&](const Surroundings& surroundings) {
+    SelectBinder binder(surroundings);
+    bind(binder);
+    return binder.finish();
+  };
+  return Question(context, bind_select).answer();
+}
+
+}  // namespace
+
+bool is_query(const sql::SqlStatement& statement) {
+  if (auto* cte = statement.as<sql::Cte>()) return is_query(*cte->body) && is_query(*cte->main);
+  return statement.is<sql::SelectStatement>() || statement.is<sql::UnionStatement>();
+}
+
+BatchPtr run_query(const sql::SqlStatement& statement, QueryContext& context, ColumnsBy columns_by) {
+  try {
+    return question_of(statement, context, columns_by).answer();
+  } catch (const Error&) {
+    context.record_execution_stage(kGeneralStage);
+    throw;
+  }
+}
+
+ArrowSchemaPtr describe_query(const sql::SqlStatement& statement, QueryContext& context) {
+  return question_of(statement, context, ColumnsBy::name).schema();
+}
+
+BatchPtr run_query_on(const TableRef& table, const sql::SelectStatement& statement, QueryContext& context) {
+  return answer(context, [&](SelectBinder& binder) { binder.bind(statement, ColumnsBy::name, &table); });
+}
+
+BatchPtr matching_rows(const TableRef& table, SnapshotPtr snapshot, const sql::ExprPtr& where,
+                       std::span<const sql::ExprPtr> values, QueryContext& context) {
+  context.pin_snapshot(table, std::move(snapshot));
+  return answer(context, [&](SelectBinder& binder) { binder.bind_matching(table, where, values); });
+}
+
+}  // namespace quorvane

@@ -1,0 +1,250 @@
+#include "query/executor/select/relation.h"
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "data/array_writer.h"
+#include "data/concatenate.h"
+#include "data/take_rows.h"
+#include "query/executor/expressions/evaluate.h"
+#include "query/executor/expressions/logic.h"
+#include "query/executor/operators/collect.h"
+#include "query/executor/operators/scan_table.h"
+#include "query/executor/operators/sort_rows.h"
+
+namespace quorvane {
+namespace {
+
+/// Bounds the stack that a piece of a stream needs. The rows of a longer chain are collected on the way.
+constexpr int kDeepestStream = 48;
+
+int column_of_slot(Slot slot, Slot id_slot) { return slot - id_slot + kIdColumn; }
+
+class SegmentScope final : public Scope {
+ public:
+  SegmentScope(SegmentReader& reader, Slot id_slot) : reader_(reader), id_slot_(id_slot) {}
+
+  ArrayPtr values(int slot, const Rows& rows) const override {
+    return reader_.values(column_of_slot(slot, id_slot_), rows);
+  }
+
+ private:
+  SegmentReader& reader_;
+  Slot id_slot_;
+};
+
+RowTest row_test(const Conditions& conditions, Slot id_slot, Work& work) {
+  if (conditions.empty()) return nullptr;
+  return [all = make_and(conditions), id_slot, &work](SegmentReader& reader, const Rows& rows, uint64_t* bits) {
+    evaluate_mask(*all, SegmentScope(reader, id_slot), rows, bits, work);
+  };
+}
+
+/// Replaces the slots in a filter by the table's columns, unless it names others.
+bool name_columns(Filter& filter, FunctionRef<std::optional<int>(Slot)> column_of) {
+  for (ColumnTest& test : filter.tests) {
+    auto column = column_of(test.column);
+    if (!column) return false;
+    test.column = *column;
+  }
+  return std::ranges::all_of(filter.parts, [&](Filter& part) { return name_columns(part, column_of); });
+}
+
+template <class T>
+std::vector<T> items_at(const std::vector<T>& items, const std::vector<int>& positions) {
+  std::vector<T> picked;
+  picked.reserve(positions.size());
+  for (int position : positions) picked.push_back(items[position]);
+  return picked;
+}
+
+}  // namespace
+
+ArrayPtr SlotScope::values(int slot, const Rows& rows) const {
+  const ArrayPtr& array = arrays_[std::ranges::find(slots_, slot) - slots_.begin()];
+  return rows.count == array->length() ? array : take_rows(*array, rows);
+}
+
+Relation::Relation(Workplace& place, Slots slots, SnapshotPtr snapshot)
+    : place_(&place), slots_(std::move(slots)), rows_(TableScan{std::move(snapshot), slots_.front(), slots_}) {
+  for (int& column : std::get<TableScan>(rows_).columns) column = column_of_slot(column, slots_.front());
+}
+
+Relation::Relation(Workplace& place, Slots slots, std::vector<ArrayPtr> arrays, int64_t rows)
+    : place_(&place), slots_(std::move(slots)), rows_(Columns{std::move(arrays), rows}) {}
+
+Relation::Relation(Workplace& place, Slots slots, Stream stream, std::initializer_list<const Relation*> inputs)
+    : place_(&place), slots_(std::move(slots)), rows_(std::move(stream)) {
+  for (const Relation* input : inputs) {
+    depth_ = std::max(depth_, input->depth_ + 1);
+    is_pairs_ |= input->is_pairs_;
+  }
+}
+
+bool Relation::has(Slot slot) const { return std::ranges::find(slots_, slot) != slots_.end(); }
+
+int Relation::position(Slot slot) const { return std::ranges::find(slots_, slot) - slots_.begin(); }
+
+std::vector<int> Relation::positions(const Slots& slots) const {
+  std::vector<int> found = slots;
+  for (int& slot : found) slot = position(slot);
+  return found;
+}
+
+void Relation::keep(Slots kept) {
+  if (kept == slots_) return;
+  std::vector<int> from = positions(kept);
+  if (auto* scan = std::get_if<TableScan>(&rows_)) {
+    scan->columns = items_at(scan->columns, from);
+    slots_ = std::move(kept);
+    return;
+  }
+  map_columns(std::move(kept), [from](Columns all) { return Columns{items_at(all.arrays, from), all.rows}; });
+}
+
+void Relation::extend(std::vector<Computation> computations) {
+  if (computations.empty()) return;
+  if (std::ranges::any_of(computations, &Computation::needs_all_rows)) columns();
+  Slots slots = slots_;
+  for (const Computation& computation : computations) slots.push_back(computation.slot);
+  map_columns(slots, [slots, computations = std::move(computations)](Columns columns) {
+    for (const Computation& next : computations)
+      columns.arrays.push_back(next.values(SlotScope(slots, columns.arrays), columns.rows));
+    return columns;
+  });
+}
+
+bool Relation::push_down(const BoundExpr& condition) {
+  auto* scan = std::get_if<TableScan>(&rows_);
+  std::optional<Filter> filter = scan ? condition.as_filter() : std::nullopt;
+  auto column_of = [&](Slot slot) { return has(slot) ? std::optional(scan->columns[position(slot)]) : std::nullopt; };
+  if (!filter || !name_columns(*filter, column_of)) return false;
+  if (filter->needs == Filter::Needs::any) {
+    scan->filter.parts.push_back(std::move(*filter));
+  } else {
+    std::ranges::move(filter->tests, std::back_inserter(scan->filter.tests));
+    std::ranges::move(filter->parts, std::back_inserter(scan->filter.parts));
+  }
+  return true;
+}
+
+void Relation::filter(BoundPtr condition, Slots kept) {
+  if (condition->needs_all_rows()) columns();
+  if (auto* scan = std::get_if<TableScan>(&rows_)) {
+    scan->rest.push_back(std::move(condition));
+    return keep(std::move(kept));
+  }
+  std::vector<int> from = positions(kept);
+  map_columns(std::move(kept), [condition, from, slots = slots_, &work = place_->work](Columns all) {
+    Bitmap passing(all.rows, false);
+    evaluate_mask(*condition, SlotScope(slots, all.arrays), {0, all.rows}, passing.words(), work);
+    Columns passed{items_at(all.arrays, from), static_cast<int64_t>(count_bits(passing.words(), all.rows))};
+    if (passed.rows == all.rows) return passed;
+    std::vector<uint32_t> rows;
+    rows.reserve(passed.rows);
+    for_each_set_bit(passing.words(), all.rows, [&](size_t row) { rows.push_back(row); });
+    for (ArrayPtr& array : passed.arrays) array = take_rows(*array, rows, work);
+    return passed;
+  });
+}
+
+void Relation::sort(std::vector<SortKey> keys, uint64_t offset, uint64_t limit) {
+  if (keys.empty() || limit == 0) return slice(offset, limit);
+  const uint64_t end = saturating_add(offset, limit);
+  for (SortKey& key : keys) key.column = position(key.column);
+  Work& work = place_->work;
+  if (auto* table = std::get_if<TableScan>(&rows_); table && end < table->snapshot->live_rows) {
+    std::vector<SortKey> by_column = keys;
+    for (SortKey& key : by_column) key.column = table->columns[key.column];
+    Scan scan(*table->snapshot, table->filter, row_test(table->rest, table->id_slot, work), work);
+    hold(gather(*table->snapshot, top_rows(scan, by_column, end), table->columns, work));
+  }
+  hold(sort_rows(limit == kNoLimit ? take_stream_to_hold() : take_stream(), keys, end, work));
+  slice(offset, kNoLimit);
+}
+
+void Relation::slice(uint64_t offset, uint64_t limit) {
+  if (offset == 0 && limit == kNoLimit) return;
+  if (auto* held = std::get_if<Columns>(&rows_)) {
+    const uint64_t first = std::min<uint64_t>(offset, held->rows);
+    held->rows = std::min(limit, held->rows - first);
+    for (ArrayPtr& array : held->arrays) array = array->Slice(first, held->rows);
+    return;
+  }
+  read(offset, limit);
+}
+
+Stream Relation::take_stream() {
+  if (depth_ > kDeepestStream) columns();
+  if (auto* scan = std::get_if<TableScan>(&rows_))
+    return scan_table(scan->snapshot, scan->columns, scan->filter, row_test(scan->rest, scan->id_slot, place_->work),
+                      place_->work);
+  if (auto* held = std::get_if<Columns>(&rows_))
+    return stream_of(make_batch(schema(slots_), held->rows, std::move(held->arrays)));
+  return std::move(std::get<Stream>(rows_));
+}
+
+Stream Relation::take_stream_to_hold() {
+  Stream stream = take_stream();
+  return is_pairs_ ? charge_pairs(std::move(stream), place_->charge) : stream;
+}
+
+BatchPtr Relation::batch(ArrowSchemaPtr fields) {
+  Columns& held = columns();
+  for (size_t i = 0; i < held.arrays.size(); ++i)
+    if (ArrayPtr& array = held.arrays[i]; array->type_id() == arrow::Type::DICTIONARY)
+      array = concatenate(place_->slots[slots_[i]].type, {&array, 1}, place_->work);
+  return make_batch(fields ? std::move(fields) : schema(slots_), held.rows, held.arrays);
+}
+
+ArrowSchemaPtr Relation::schema(const Slots& slots) const {
+  arrow::FieldVector fields;
+  for (Slot slot : slots) fields.push_back(arrow::field("", place_->slots[slot].type));
+  return arrow::schema(std::move(fields));
+}
+
+Relation::Columns& Relation::columns() {
+  if (!std::holds_alternative<Columns>(rows_)) read(0, kNoLimit);
+  return std::get<Columns>(rows_);
+}
+
+void Relation::read(uint64_t offset, uint64_t limit) {
+  Work& work = place_->work;
+  if (auto* table = std::get_if<TableScan>(&rows_)) {
+    Scan scan(*table->snapshot, table->filter, row_test(table->rest, table->id_slot, work), work);
+    return hold(gather(*table->snapshot, find_rows(scan, offset, limit), table->columns, work));
+  }
+  depth_ = 0;
+  hold(collect(take_stream_to_hold(), work, offset, limit));
+}
+
+void Relation::hold(const BatchPtr& batch) {
+  rows_ = Columns{batch->columns(), batch->num_rows()};
+  is_pairs_ = false;
+  depth_ = 0;
+}
+
+/// Changes all rows at once if they are there, and otherwise each batch as it comes.
+void Relation::map_columns(Slots slots, std::function<Columns(Columns)> change) {
+  if (auto* held = std::get_if<Columns>(&rows_)) {
+    *held = change(std::move(*held));
+  } else {
+    Stream input = take_stream();
+    ArrowSchemaPtr fields = schema(slots);
+    auto step =
+        std::make_shared<const decltype(std::pair(input.produce, change))>(std::move(input.produce), std::move(change));
+    rows_ = Stream{fields, input.pieces, [step, fields](size_t piece, Emit emit) {
+                     step->first(piece, [&](const BatchPtr& batch) {
+                       Columns changed = step->second({batch->columns(), batch->num_rows()});
+                       return changed.rows == 0 || emit(make_batch(fields, changed.rows, std::move(changed.arrays)));
+                     });
+                   }};
+    ++depth_;
+  }
+  slots_ = std::move(slots);
+}
+
+}  // namespace quorvane

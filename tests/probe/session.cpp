@@ -1,0 +1,113 @@
+#include "query/executor/session.h"
+
+#include <arrow/type.h>
+
+#include <list>
+#include <mutex>
+
+#include "probe.h"
+#include "query/executor/parsed_texts.h"
+#include "query/executor/select/query.h"
+
+namespace quorvane::python {
+namespace {
+
+std::atomic<uint64_t> bytes_left_charged = 0;
+
+/// Is a session that knows its running calls, so that another thread can cancel them.
+class ProbeSession {
+ public:
+  explicit ProbeSession(DatabasePtr root) : session_(std::move(root)) {}
+
+  Session& session() { return session_; }
+
+  auto call(auto&& body) {
+    return without_gil([&] {
+      Running running(*this);
+      return body(*running.context);
+    });
+  }
+
+  void cancel() {
+    std::lock_guard lock(mutex_);
+    for (QueryContext& context : running_) context.cancelled = true;
+  }
+
+ private:
+  struct Running {
+    explicit Running(ProbeSession& probe) : probe(probe) {
+      std::lock_guard lock(probe.mutex_);
+      context = probe.running_.emplace(probe.running_.end(), probe.session_);
+    }
+    ~Running() {
+      std::lock_guard lock(probe.mutex_);
+      probe.running_.erase(context);
+    }
+
+    ProbeSession& probe;
+    std::list<QueryContext>::iterator context;
+  };
+
+  Session session_;
+  std::mutex mutex_;
+  std::list<QueryContext> running_;
+};
+
+std::unique_ptr<ProbeSession> open_session(const Path& root) {
+  return std::make_unique<ProbeSession>(Database::open(root));
+}
+
+Object run_sql(ProbeSession& probe, std::string_view text, bool paths) {
+  ExecutionResult result = probe.call([&](QueryContext& context) {
+    context.use_paths = paths;
+    struct Audit {
+      QueryContext& context;
+      ~Audit() { bytes_left_charged += context.memory.used; }
+    } audit{context};
+    return context.session.run(text, context);
+  });
+  return result.batch ? to_python(result.batch) : to_python(result.affected);
+}
+
+std::string stage(ProbeSession& probe, std::string_view text) {
+  return probe.call([&](QueryContext& context) {
+    context.stage = "";
+    context.session.run(text, context);
+    return *context.stage;
+  });
+}
+
+std::vector<std::pair<std::string, std::string>> describe(ProbeSession& probe, std::string_view text) {
+  ArrowSchemaPtr schema = probe.call([&](QueryContext& context) {
+    StatementList statements = parsed_statements(text);
+    if (statements->size() != 1) throw Error{ErrorKind::invalid_input, "Only one statement can be described"};
+    return describe_query(statements->front(), context);
+  });
+  std::vector<std::pair<std::string, std::string>> columns;
+  for (const auto& field : schema->fields()) columns.emplace_back(field->name(), field->type()->ToString());
+  return columns;
+}
+
+void use_table(ProbeSession& probe, std::string_view name) { probe.session().use_table(probe.session().resolve(name)); }
+
+void cancel(ProbeSession& probe) { probe.cancel(); }
+
+uint64_t left_charged() { return bytes_left_charged; }
+
+const Class<ProbeSession> kSession{
+    function<open_session>("Session(root)"),
+    {
+        method<run_sql>("sql(text, paths=True)", "Returns a batch or a count. Without paths the general road answers."),
+        method<stage>("stage(text)", "Runs the text and returns the name of the path that answered."),
+        method<describe>("describe(text)", "Returns the names and types of a query's columns, and runs nothing."),
+        method<use_table>("use_table(name)"),
+        method<cancel>("cancel()", "Ends the statements that other threads are running in this session."),
+    }};
+
+const Functions kFunctions{
+    function<left_charged>("bytes_left_charged()",
+                           "Adds up what all calls of `sql` failed to give back to their budgets."),
+};
+
+}  // namespace
+}  // namespace quorvane::python
