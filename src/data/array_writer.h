@@ -146,9 +146,14 @@ class TextWriter {
   void append(char byte) { *extend(1) = byte; }
   void append_repeated(std::string_view piece, uint64_t times);
 
+  /// Makes room for so many more bytes in the open cell, or throws.
+  void reserve(size_t bytes) {
+    if (bytes > capacity_ - size_) grow(bytes);
+  }
+
   /// Lengthens the open cell and returns the new bytes for the caller to fill before the next call.
   char* extend(size_t bytes) {
-    if (bytes > capacity_ - size_) grow(bytes);
+    reserve(bytes);
     size_ += bytes;
     return bytes_ + size_ - bytes;
   }

@@ -191,12 +191,34 @@ BatchPtr take_rows(const arrow::RecordBatch& batch, std::span<const uint32_t> ro
   return make_batch(batch.schema(), rows.size(), std::move(columns));
 }
 
+ArrayPtr refer_to_rows(const ArrayPtr& array, std::span<const uint32_t> rows) {
+  if (!arrow::is_string(array->type_id()) || array->length() == 0 || array->length() > INT32_MAX)
+    return take_rows(*array, rows);
+  FixedWriter<int32_t> keys(arrow::int32(), rows.size());
+  const TextColumn entries(*array);
+  for (size_t i = 0; i < rows.size(); ++i) {
+    if (rows[i] == kNoRow || entries.is_null(rows[i])) keys.set_null(i);
+    else keys[i] = rows[i];
+  }
+  return std::make_shared<arrow::DictionaryArray>(arrow::dictionary(arrow::int32(), array->type()), keys.finish(), array);
+}
+
+std::vector<uint32_t> dictionary_keys(const arrow::Array& array, uint32_t for_null) {
+  const arrow::ArrayData& data = *array.data();
+  auto widened = [&]<class Key>(const Key* keys) { return std::vector<uint32_t>(keys, keys + data.length); };
+  int width = data.type->byte_width();
+  std::vector<uint32_t> keys = width == 1   ? widened(data.GetValues<uint8_t>(1))
+                               : width == 2 ? widened(data.GetValues<uint16_t>(1))
+                               : width == 4 ? widened(data.GetValues<uint32_t>(1))
+                                            : widened(data.GetValues<uint64_t>(1));
+  if (data.MayHaveNulls())
+    for (size_t i = 0; i < keys.size(); ++i) keys[i] = array.IsNull(i) ? for_null : keys[i];
+  return keys;
+}
+
 ArrayPtr without_dictionary(const ArrayPtr& array) {
   if (array->type_id() != arrow::Type::DICTIONARY) return array;
-  const auto& encoded = static_cast<const arrow::DictionaryArray&>(*array);
-  std::vector<uint32_t> rows(array->length());
-  for (size_t i = 0; i < rows.size(); ++i) rows[i] = array->IsNull(i) ? kNoRow : encoded.GetValueIndex(i);
-  return take_rows(*encoded.dictionary(), std::span<const uint32_t>(rows));
+  return take_rows(*arrow::MakeArray(array->data()->dictionary), dictionary_keys(*array));
 }
 
 }  // namespace quorvane

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "base/arrow.h"
 #include "base/work.h"
@@ -30,6 +31,13 @@ ArrayPtr take_rows(const arrow::Array&, std::span<const uint32_t> rows);
 /// Takes rows in parallel where there are many.
 ArrayPtr take_rows(const arrow::Array&, std::span<const uint32_t> rows, Work&);
 BatchPtr take_rows(const arrow::RecordBatch&, std::span<const uint32_t> rows, Work&);
+
+/// Takes rows of a plain text array without copying a text: the result is a dictionary with NULLs only in its keys.
+/// Rows of any other array are copied.
+ArrayPtr refer_to_rows(const ArrayPtr&, std::span<const uint32_t> rows);
+
+/// Returns the entry that each key of a dictionary array names, or `for_null`.
+std::vector<uint32_t> dictionary_keys(const arrow::Array&, uint32_t for_null = kNoRow);
 
 /// Returns the values that the keys of a dictionary array name, and any other array as it is.
 ArrayPtr without_dictionary(const ArrayPtr&);

@@ -7,7 +7,8 @@
 
 #include <memory>
 #include <optional>
-#include <string_view>
+#include <span>
+#include <string>
 #include <unordered_map>
 #include <vector>
 
@@ -79,8 +80,8 @@ class BoundExpr {
   /// `evaluate` must then get them all.
   bool needs_all_rows() const { return needs_all_rows_; }
 
-  /// Tells whether it reads no column and has the same value for every row.
-  bool is_uniform() const { return sole_text_column_ == kNoColumn && !volatile_ && !needs_all_rows_; }
+  /// Tells whether it has the same value for every row, whatever the data.
+  bool is_uniform() const { return sole_text_column_ == kNoColumn && !volatile_; }
 
   /// Returns the filter that passes exactly the rows for which this condition is true, if there is one.
   /// Its tests name columns by their numbers in the scope. Answers count as constants once they are filled.
@@ -96,6 +97,9 @@ class BoundExpr {
 
   /// Writes one bit for each row: whether this condition is true.
   void mask(const Block&, uint64_t* bits) const;
+
+  /// Tells whether this condition can't fail and costs less on all rows than picking some of them would.
+  virtual bool is_cheap() const { return false; }
 
   /// Returns the single value of a node that itself needs all rows, else null. The block may have any size.
   virtual ArrayPtr total(const Block&) const { return nullptr; }
@@ -116,6 +120,8 @@ class BoundExpr {
   int sole_text_column_ = kNoColumn;  // Its number, if all that is read is one column of text.
 
  private:
+  bool tries_dictionary(const Block&) const;
+
   TypePtr type_;
   std::vector<BoundPtr> operands_;
   std::unique_ptr<EntryResults> entry_results_;  // Only where the node can run on a dictionary's entries.
@@ -132,9 +138,27 @@ BoundPtr make_constant(ArrayPtr);
 /// Makes all integers Int64, both floats Float64, JSON its text, and NULL a constant of Kind::null.
 BoundPtr make_constant(const Value&);
 
+/// Returns the kind of the constant that a value makes.
+Kind kind_of(const Value&);
+
+/// Returns values of one kind, at least one, in the type that `make_constant` gives them.
+ArrayPtr literal_to_array(std::span<const Value>);
+
+BoundPtr make_null(const TypePtr&);
+
+/// Returns the value of an expression that needs no rows, as an array of one. Returns null for any other, and if
+/// the value is an error, takes much memory, or waits for an answer.
+ArrayPtr constant_value(const BoundExpr&);
+
+/// Returns a constant in place of a new node whose operands are all constants, if it has a `constant_value`.
+BoundPtr folded(BoundPtr);
+
 /// Holds what a subquery or a search gave. It is filled once, after binding and before the first row.
 struct Answer {
   ArrayPtr values;
+
+  /// Throws if it is too early.
+  const ArrayPtr& filled() const;
 };
 
 /// Makes a leaf for the one value of an answer, which is NULL if it has none. For IN, see membership.h.

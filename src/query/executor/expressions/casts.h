@@ -21,7 +21,13 @@ TypePtr common_type(std::span<const BoundPtr>);
 ArrayPtr convert(const ArrayPtr&, const TypePtr&);
 BoundPtr convert(BoundPtr, const TypePtr&);
 
+/// Converts between types that can be compared, and gives NULL where no value of the type equals the given one.
+ArrayPtr convert_exactly(const ArrayPtr&, const TypePtr&);
+
 /// Makes CAST(operand AS type).
 BoundPtr make_cast(BoundPtr operand, DataType);
+
+/// Returns the operand as text if it is a text, a date, a timestamp or NULL; else null.
+BoundPtr where_text_is_asked(BoundPtr operand);
 
 }  // namespace quorvane

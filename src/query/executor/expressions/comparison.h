@@ -21,6 +21,13 @@ std::pair<BoundPtr, BoundPtr> make_comparable(BoundPtr left, BoundPtr right, std
 /// Makes `left op right`, or its NOT.
 BoundPtr make_comparison(BoundPtr left, Comparator, BoundPtr right, bool negated = false, std::string_view column = {});
 
+/// Makes `operand [NOT] BETWEEN low AND high`, which is NULL if any of the three is.
+BoundPtr make_between(const BoundPtr& operand, BoundPtr low, BoundPtr high, bool negated, std::string_view column = {});
+
+/// Returns the number or timestamp that a text constant means beside the given kind, or throws.
+/// Beside any other kind it stays a text.
+Value read_beside(Kind, std::string_view text, std::string_view column);
+
 /// Tells whether the expression is `a = b`. Its two operands are then as `make_comparable` left them.
 bool is_equality(const BoundExpr&);
 

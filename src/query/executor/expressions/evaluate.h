@@ -14,6 +14,9 @@ inline constexpr int64_t kExpressionBlockRows = 8192;
 /// Up to kPickableRows rows are computed on the calling thread, more in parallel, which the scope must allow.
 ArrayPtr evaluate(const BoundExpr&, const Scope&, const Rows&, Work&);
 
+/// Does the same for the rows of a block of any size; this is for nodes.
+ArrayPtr evaluate(const BoundExpr&, const Block&);
+
 /// Writes words_for_bits(rows.count) words: bit i says that the condition is true, not false or NULL,
 /// for the i-th of the rows. Threads are used as above.
 void evaluate_mask(const BoundExpr&, const Scope&, const Rows&, uint64_t* bits, Work&);

@@ -51,15 +51,19 @@ class Scope {
   virtual ArrayPtr values(int column, const Rows&) const = 0;
 };
 
-/// Shows the columns of a batch, which must outlive it, to any number of threads.
+/// Shows arrays in memory to any number of threads.
 class BatchScope final : public Scope {
  public:
-  explicit BatchScope(const arrow::RecordBatch& batch) : batch_(batch) {}
+  explicit BatchScope(const arrow::RecordBatch&);
+
+  /// Numbers loose arrays from `first` on.
+  explicit BatchScope(std::vector<ArrayPtr> columns, int first = 0) : columns_(std::move(columns)), first_(first) {}
 
   ArrayPtr values(int column, const Rows&) const override;
 
  private:
-  const arrow::RecordBatch& batch_;
+  std::vector<ArrayPtr> columns_;
+  int first_ = 0;
 };
 
 }  // namespace quorvane

@@ -1,0 +1,18 @@
+// Says a regular expression the way RE2 wants it.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace quorvane {
+
+struct TranslatedPattern {
+  std::string text;
+  std::string error;                  // Is empty unless the pattern is refused here; RE2 finds all other faults.
+  bool may_name_ends_of_text = false;  // It starts with ^, holds \A or \z, or switches flags off.
+};
+
+/// Spells out \w, \d, \s and their opposites, which are only ASCII to RE2, and writes (?<name> as (?P<name>.
+TranslatedPattern translate_pattern(std::string_view source);
+
+}  // namespace quorvane
