@@ -43,14 +43,15 @@ IntegerSet::IntegerSet(std::span<const int64_t> members) {
 
 /// Returns the slot that holds the number, or else the free one where it would be.
 size_t IntegerSet::slot_of(int64_t number) const {
-  size_t slot = hash_end(hash_step(kHashSeed, number)) >> std::countl_zero(slots_.size() - 1);
+  size_t slot = hash_word(number) >> std::countl_zero(slots_.size() - 1);
   while (slots_[slot] != number && slots_[slot] != smallest_) slot = (slot + 1) & (slots_.size() - 1);
   return slot;
 }
 
 void IntegerSet::test(std::span<const int64_t> numbers, uint64_t* bits) const {
   if (slots_.empty()) return test_in_bitmap(numbers, smallest_, width_, bitmap_.data(), bits);
-  write_bits(bits, numbers.size(), [&](size_t i) { return numbers[i] == smallest_ || slots_[slot_of(numbers[i])] == numbers[i]; });
+  write_bits(bits, numbers.size(),
+             [&](size_t i) { return numbers[i] == smallest_ || slots_[slot_of(numbers[i])] == numbers[i]; });
 }
 
 }  // namespace quorvane

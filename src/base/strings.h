@@ -2,6 +2,7 @@
 #pragma once
 
 #include <concepts>
+#include <cstdint>
 #include <initializer_list>
 #include <string>
 #include <string_view>
@@ -63,5 +64,26 @@ bool is_utf8(std::string_view);
 
 /// Tells whether the byte is the first of a UTF-8 character.
 constexpr bool starts_character(char byte) { return (byte & 0xC0) != 0x80; }
+
+/// Returns where the character ends that starts at `at`, which lies inside the text.
+constexpr size_t next_character(std::string_view text, size_t at) {
+  while (++at < text.size() && !starts_character(text[at])) continue;
+  return at;
+}
+
+constexpr int64_t character_count(std::string_view text) {
+  int64_t count = 0;
+  for (char byte : text) count += starts_character(byte);
+  return count;
+}
+
+/// Returns 0 for the empty text.
+constexpr char32_t first_code_point(std::string_view text) {
+  if (text.empty()) return 0;
+  size_t length = next_character(text, 0);
+  char32_t point = text[0] & (length == 1 ? 0x7F : 0x7F >> length % 8);
+  for (size_t i = 1; i < length; ++i) point = point << 6 | (text[i] & 0x3F);
+  return point;
+}
 
 }  // namespace quorvane

@@ -197,10 +197,13 @@ ArrayPtr refer_to_rows(const ArrayPtr& array, std::span<const uint32_t> rows) {
   FixedWriter<int32_t> keys(arrow::int32(), rows.size());
   const TextColumn entries(*array);
   for (size_t i = 0; i < rows.size(); ++i) {
-    if (rows[i] == kNoRow || entries.is_null(rows[i])) keys.set_null(i);
-    else keys[i] = rows[i];
+    if (rows[i] == kNoRow || entries.is_null(rows[i]))
+      keys.set_null(i);
+    else
+      keys[i] = rows[i];
   }
-  return std::make_shared<arrow::DictionaryArray>(arrow::dictionary(arrow::int32(), array->type()), keys.finish(), array);
+  return std::make_shared<arrow::DictionaryArray>(arrow::dictionary(arrow::int32(), array->type()), keys.finish(),
+                                                  array);
 }
 
 std::vector<uint32_t> dictionary_keys(const arrow::Array& array, uint32_t for_null) {

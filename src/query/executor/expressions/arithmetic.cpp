@@ -71,8 +71,9 @@ template <class Operator, class T>
 ArrayPtr operate(const Arguments& arguments) {
   FixedWriter<T> out(arguments.result_type, arguments.rows);
   Bitmap valid = valid_in_all(arguments);
-  bool all_right = with_two_arguments<T>(
-      arguments, [&](auto left, auto right) { return apply_to_all<Operator>(left, right, arguments.rows, out.data()); });
+  bool all_right = with_two_arguments<T>(arguments, [&](auto left, auto right) {
+    return apply_to_all<Operator>(left, right, arguments.rows, out.data());
+  });
   if (!all_right) find_wrong_row<Operator>(arguments, valid);
   return out.finish(valid.buffer());
 }

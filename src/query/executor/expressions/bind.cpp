@@ -31,7 +31,8 @@ std::optional<std::string> aggregate_key(const sql::Function& call) {
   if (!call.args.empty()) {
     if (const auto* column = call.args[0]->as<sql::Column>()) argument = column->name.text();
     const auto* literal = call.args[0]->as<sql::Literal>();
-    if (literal && (literal->value.is_string() || literal->value.is_integer())) argument = value_to_text(literal->value);
+    if (literal && (literal->value.is_string() || literal->value.is_integer()))
+      argument = value_to_text(literal->value);
   }
   return distinct ? concat("COUNT(DISTINCT ", argument, ')') : concat(name, '(', argument, ')');
 }
@@ -92,7 +93,8 @@ class Binder {
     if (!bound) {
       if (const auto* inner = expr.as<sql::Paren>()) return condition(*inner->expr, negated);
       if (BoundPtr tested = own_condition(expr, negated)) return tested;
-      if (expr.is<sql::InSubquery>() || expr.is<sql::ExistsSubquery>() || expr.is<sql::ScalarSubquery>()) refuse_subquery();
+      if (expr.is<sql::InSubquery>() || expr.is<sql::ExistsSubquery>() || expr.is<sql::ScalarSubquery>())
+        refuse_subquery();
       if (const auto* run = expr.as<sql::BinaryOp>()) operands_of(*run);  // Their errors come first.
       if (const auto* call = expr.as<sql::Function>()) bound = value_of(*call);
     }
@@ -162,7 +164,8 @@ class Binder {
 
   [[gnu::noinline]] BoundPtr condition_of(const sql::Between& node, bool negated) const {
     BoundPtr operand = tested(node.column), low = value(*node.low), high = value(*node.high);
-    return make_between(operand, std::move(low), std::move(high), node.negated != negated, name_in_messages(node.column));
+    return make_between(operand, std::move(low), std::move(high), node.negated != negated,
+                        name_in_messages(node.column));
   }
 
   [[gnu::noinline]] BoundPtr condition_of(const sql::IsNull& node, bool negated) const {
@@ -196,7 +199,8 @@ class Binder {
 
   [[gnu::noinline]] BoundPtr value_of(const sql::Function& call) const {
     if (const ScalarFunction* function = find_function(call.name))
-      return bind_call(*function, call, [this](const SqlExpr& argument) { return value(argument); }, work_);
+      return bind_call(
+          *function, call, [this](const SqlExpr& argument) { return value(argument); }, work_);
     refuse_function(call);
   }
 
@@ -219,7 +223,9 @@ class Binder {
     return make_constant(lookup_session_variable(node.name).value_or(Value()));
   }
 
-  [[gnu::noinline]] BoundPtr value_of(const sql::Cast& node) const { return make_cast(value(*node.expr), node.data_type); }
+  [[gnu::noinline]] BoundPtr value_of(const sql::Cast& node) const {
+    return make_cast(value(*node.expr), node.data_type);
+  }
   [[gnu::noinline]] BoundPtr value_of(const sql::UnaryOp& node) const { return make_negation(value(*node.expr)); }
   BoundPtr value_of(const sql::Literal& node) const { return make_constant(node.value); }
   BoundPtr value_of(const sql::Paren& node) const { return value(*node.expr); }

@@ -16,14 +16,19 @@ Kind kind_of(const arrow::DataType& type) {
   if (is_text(type)) return Kind::text;
   if (is_bytes(type)) return Kind::bytes;
   switch (type.id()) {
-    case arrow::Type::BOOL: return Kind::boolean;
-    case arrow::Type::INT64: return Kind::integer;
-    case arrow::Type::DOUBLE: return Kind::floating;
-    case arrow::Type::DATE32: return Kind::date;
+    case arrow::Type::BOOL:
+      return Kind::boolean;
+    case arrow::Type::INT64:
+      return Kind::integer;
+    case arrow::Type::DOUBLE:
+      return Kind::floating;
+    case arrow::Type::DATE32:
+      return Kind::date;
     case arrow::Type::TIMESTAMP:
       return static_cast<const arrow::TimestampType&>(type).unit() == arrow::TimeUnit::MICRO ? Kind::timestamp
                                                                                              : Kind::other;
-    default: return Kind::other;
+    default:
+      return Kind::other;
   }
 }
 

@@ -77,7 +77,10 @@ class Case final : public BoundExpr {
  public:
   /// `matches` compare the subject, as column 0, with a candidate, as column 1.
   Case(TypePtr type, std::vector<BoundPtr> operands, size_t results, size_t conditions, std::vector<BoundPtr> matches)
-      : BoundExpr(std::move(type), std::move(operands)), results_(results), conditions_(conditions), matches_(std::move(matches)) {}
+      : BoundExpr(std::move(type), std::move(operands)),
+        results_(results),
+        conditions_(conditions),
+        matches_(std::move(matches)) {}
 
  private:
   ArrayPtr compute(const Block& block) const override {
@@ -88,8 +91,10 @@ class Case final : public BoundExpr {
       Subset open = branching.open_rows();
       if (open.size() == 0) break;
       const BoundExpr& condition = *operands()[results_ + i];
-      if (subject) match(*matches_[i], *subject, condition.values(open.block()), open, block.work, passing.data());
-      else open.test(condition, passing.data());
+      if (subject)
+        match(*matches_[i], *subject, condition.values(open.block()), open, block.work, passing.data());
+      else
+        open.test(condition, passing.data());
       branching.take(*operands()[i], passing.data());
     }
     if (results_ > conditions_) branching.take_rest(*operands()[conditions_]);
@@ -144,7 +149,9 @@ BoundPtr make_case(std::vector<BoundPtr> conditions, std::vector<BoundPtr> resul
 }
 
 BoundPtr make_simple_case(BoundPtr subject, std::vector<BoundPtr> candidates, std::vector<BoundPtr> results) {
-  auto as_column = [](int number, const BoundPtr& side) { return side->constant() ? side : make_column(number, side->type()); };
+  auto as_column = [](int number, const BoundPtr& side) {
+    return side->constant() ? side : make_column(number, side->type());
+  };
   std::vector<BoundPtr> matches;
   for (const BoundPtr& candidate : candidates)
     matches.push_back(make_comparison(as_column(0, subject), Comparator::equal, as_column(1, candidate)));

@@ -32,8 +32,10 @@ ArrayPtr relabel(const Arguments& arguments) {
 ArrayPtr to_text(const Arguments& arguments) {
   TextWriter out = text_writer_for(arguments);
   for (int64_t row = 0; row < arguments.rows; ++row) {
-    if (arguments[0].IsNull(row)) out.add_null();
-    else out.add(array_value_to_string(arguments[0], row));
+    if (arguments[0].IsNull(row))
+      out.add_null();
+    else
+      out.add(array_value_to_string(arguments[0], row));
   }
   return out.finish();
 }
@@ -103,7 +105,8 @@ const Conversion kExactConversions[] = {
 };
 
 const Kernel* find_kernel(std::span<const Conversion> table, Kind from, Kind to) {
-  auto found = std::ranges::find_if(table, [&](const Conversion& entry) { return entry.from == from && entry.to == to; });
+  auto found =
+      std::ranges::find_if(table, [&](const Conversion& entry) { return entry.from == from && entry.to == to; });
   return found == table.end() ? nullptr : &found->kernel;
 }
 
@@ -123,7 +126,8 @@ ArrayPtr run(const Kernel& kernel, const ArrayPtr& array, const TypePtr& type) {
 }
 
 bool text_is_true(Text text) {
-  return std::ranges::any_of(std::array{"true", "t", "1", "yes"}, [&](Text word) { return equals_ignoring_case(text, word); });
+  return std::ranges::any_of(std::array{"true", "t", "1", "yes"},
+                             [&](Text word) { return equals_ignoring_case(text, word); });
 }
 
 template <class T>
@@ -152,7 +156,8 @@ const CastTarget& cast_target(DataType declared) {
       {DataType::string, "STRING", arrow::utf8(), nullptr, {Kind::floating, Kind::date, Kind::timestamp}},
   };
   auto found = std::ranges::find(kTargets, declared, &CastTarget::declared);
-  if (found == std::end(kTargets)) throw Error{ErrorKind::unsupported, "CAST to ", traits(declared).name, " not supported"};
+  if (found == std::end(kTargets))
+    throw Error{ErrorKind::unsupported, "CAST to ", traits(declared).name, " not supported"};
   return *found;
 }
 
@@ -166,8 +171,9 @@ TypePtr common_type(std::span<const TypePtr> types) {
   for (const TypePtr& type : types) {
     Kind known = kind_of(*common), next = kind_of(*type);
     if (!is_same_type(*common, *type) && !(counts(known) && counts(next)) && !(is_temporal(known) && is_temporal(next)))
-      throw Error{ErrorKind::invalid_data, "Cannot mix ", type_name(*common), " and ", type_name(*type),
-                  ": the values of one result need a common type"};
+      throw Error{ErrorKind::invalid_data, "Cannot mix ",
+                  type_name(*common),      " and ",
+                  type_name(*type),        ": the values of one result need a common type"};
     if (next > known) common = type;
   }
   return common;
@@ -209,7 +215,8 @@ BoundPtr make_cast(BoundPtr operand, DataType declared) {
 
 BoundPtr where_text_is_asked(BoundPtr operand) {
   Kind kind = operand->kind();
-  return kind == Kind::text || kind == Kind::null || is_temporal(kind) ? convert(std::move(operand), arrow::utf8()) : nullptr;
+  return kind == Kind::text || kind == Kind::null || is_temporal(kind) ? convert(std::move(operand), arrow::utf8())
+                                                                       : nullptr;
 }
 
 }  // namespace quorvane

@@ -54,7 +54,8 @@ void compare_integers_with_floats(Comparator comparator, const Arguments& argume
 void compare_texts(Comparator comparator, const Arguments& arguments, uint64_t* bits) {
   const Cells<Text> left(arguments[0]), right(arguments[1]);
   with_operator(comparator, [&](auto holds) {
-    pack_bits(arguments.rows, bits, [=](int64_t i) { return !left.is_null(i) && !right.is_null(i) && holds(left[i], right[i]); });
+    pack_bits(arguments.rows, bits,
+              [=](int64_t i) { return !left.is_null(i) && !right.is_null(i) && holds(left[i], right[i]); });
   });
 }
 
@@ -85,14 +86,17 @@ class Comparison final : public Predicate {
  private:
   void test(const Arguments& arguments, uint64_t* bits) const override {
     Kind left = operands()[0]->kind(), right = operands()[1]->kind();
-    auto rearranged = [&](ArrayPtr first, ArrayPtr second) { return Arguments({first, second}, type(), arguments.work); };
+    auto rearranged = [&](ArrayPtr first, ArrayPtr second) {
+      return Arguments({first, second}, type(), arguments.work);
+    };
     auto widened = [&](size_t i) { return convert(arguments.arrays[i], arrow::int64()); };
 
     if (left == Kind::text || left == Kind::bytes) return compare_texts(comparator_, arguments, bits);
     if (left == Kind::floating && right == Kind::floating) return compare_numbers<double>(comparator_, arguments, bits);
     if (right == Kind::floating) return compare_integers_with_floats(comparator_, arguments, bits);
     if (left == Kind::floating)
-      return compare_integers_with_floats(kMirrored[int(comparator_)], rearranged(arguments.arrays[1], arguments.arrays[0]), bits);
+      return compare_integers_with_floats(kMirrored[int(comparator_)],
+                                          rearranged(arguments.arrays[1], arguments.arrays[0]), bits);
     compare_numbers<int64_t>(comparator_, rearranged(widened(0), widened(1)), bits);
   }
 
@@ -108,23 +112,20 @@ class Comparison final : public Predicate {
     }
     Value value = value_from_array(*convert_exactly(constant, column.type()), 0);
     switch (kind_of(value)) {
-      case Kind::null: return std::nullopt;
-      case Kind::floating: return range_of(comparator_, value.as_double(), value.as_double());
+      case Kind::null:
+        return std::nullopt;
+      case Kind::floating:
+        return range_of(comparator_, value.as_double(), value.as_double());
       case Kind::text:
-      case Kind::bytes: return range_of(comparator_, value.as_bytes(), value.as_bytes());
-      default: return range_of(comparator_, value.as_int64(), value.as_int64());
+      case Kind::bytes:
+        return range_of(comparator_, value.as_bytes(), value.as_bytes());
+      default:
+        return range_of(comparator_, value.as_int64(), value.as_int64());
     }
   }
 
   Comparator comparator_;
 };
-
-/// Tells whether values of the first kind can be compared with those of the second, which isn't before it.
-bool can_compare(Kind first, Kind second) {
-  if (first == second) return first != Kind::other;
-  if (is_temporal(second)) return first == Kind::integer || first == Kind::text || first == Kind::date;
-  return is_number(first) && is_number(second);
-}
 
 /// Returns a NULL or a text constant in the type that the other side asks for.
 BoundPtr read_beside(const BoundExpr& other, BoundPtr side, std::string_view column) {
@@ -146,11 +147,25 @@ template <class T>
 T number_or_refusal(std::string_view text, std::string_view of_column, std::string_view column) {
   if (std::optional<T> number = parse_number<T>(text)) return *number;
   std::string named = column.empty() ? "" : concat(" '", column, "'");
-  throw Error{ErrorKind::invalid_input, "cannot compare ", of_column, " column", named, " with non-",
-              std::is_integral_v<T> ? "integer" : "numeric", " string ", sql::debug_quote(text)};
+  throw Error{ErrorKind::invalid_input,
+              "cannot compare ",
+              of_column,
+              " column",
+              named,
+              " with non-",
+              std::is_integral_v<T> ? "integer" : "numeric",
+              " string ",
+              sql::debug_quote(text)};
 }
 
 }  // namespace
+
+bool can_compare(Kind left, Kind right) {
+  auto [first, second] = std::minmax(left, right);
+  if (first == second || first == Kind::null) return second != Kind::other;
+  if (is_temporal(second)) return first == Kind::integer || first == Kind::text || first == Kind::date;
+  return is_number(first) && is_number(second);
+}
 
 Value read_beside(Kind kind, std::string_view text, std::string_view column) {
   if (kind == Kind::integer && column == "_id") {
@@ -169,13 +184,16 @@ Value read_beside(Kind kind, std::string_view text, std::string_view column) {
   throw Error{ErrorKind::invalid_input, "cannot compare date column with non-date string ", sql::debug_quote(text)};
 }
 
-std::pair<BoundPtr, BoundPtr> make_comparable(BoundPtr left, BoundPtr right, std::string_view column, Comparator comparator) {
+std::pair<BoundPtr, BoundPtr> make_comparable(BoundPtr left, BoundPtr right, std::string_view column,
+                                              Comparator comparator) {
   if (left->kind() == Kind::null) left = make_null(right->type());
   right = read_beside(*left, std::move(right), column);
   left = read_beside(*right, std::move(left), column);
-  if (!can_compare(std::min(left->kind(), right->kind()), std::max(left->kind(), right->kind())))
-    throw Error{ErrorKind::invalid_data, "Invalid comparison operation: ", type_name(*left->type()), ' ',
-                kSigns[int(comparator)], ' ', type_name(*right->type())};
+  if (!can_compare(left->kind(), right->kind()))
+    throw Error{ErrorKind::invalid_data,  "Invalid comparison operation: ",
+                type_name(*left->type()), ' ',
+                kSigns[int(comparator)],  ' ',
+                type_name(*right->type())};
 
   adapt_to(*left, right);
   adapt_to(*right, left);
@@ -200,8 +218,9 @@ BoundPtr make_between(const BoundPtr& operand, BoundPtr low, BoundPtr high, bool
   std::vector<BoundPtr> sides{make_comparison(operand, greater_or_equal, std::move(low), negated, column),
                               make_comparison(operand, less_or_equal, std::move(high), negated, column)};
   if (bounds_are_known) return negated ? make_or(std::move(sides)) : make_and(std::move(sides));
-  return make_call(arrow::boolean(), std::move(sides),
-                   row_kernel([negated](bool first, bool second) { return negated ? first || second : first && second; }));
+  return make_call(arrow::boolean(), std::move(sides), row_kernel([negated](bool first, bool second) {
+                     return negated ? first || second : first && second;
+                   }));
 }
 
 bool is_equality(const BoundExpr& expression) {

@@ -12,6 +12,8 @@ namespace quorvane {
 
 enum class Comparator : uint8_t { equal, unequal, less, less_or_equal, greater, greater_or_equal };
 
+bool can_compare(Kind, Kind);
+
 /// Gives both sides one type, except that an integer may stay beside a float, or throws if they can't be
 /// compared. A text constant beside a number is read as one, any text beside a date as a date or timestamp.
 /// If `column` isn't empty, the message for a constant that is no number names it.

@@ -36,7 +36,8 @@ void EntryResults::mask(const Block& block, uint64_t* bits) const {
   Bitmap passes(results->length(), false);
   write_true_bits(*results, results->length(), passes.words());
   std::vector<uint32_t> keys = dictionary_keys(*column, results->length() - 1);
-  pack_bits(keys.size(), bits, [keys = keys.data(), passes = passes.words()](int64_t i) { return get_bit(passes, keys[i]); });
+  pack_bits(keys.size(), bits,
+            [keys = keys.data(), passes = passes.words()](int64_t i) { return get_bit(passes, keys[i]); });
 }
 
 ArrayPtr EntryResults::results_for(const arrow::Array& column, Work& work) const {

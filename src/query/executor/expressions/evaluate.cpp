@@ -33,7 +33,8 @@ Block nth_block(const Block& all, size_t n) {
 
 ArrayPtr evaluate(const BoundExpr& expression, const Block& all) {
   if (all.rows.count <= kPickableRows || expression.column() || expression.is_uniform()) return expression.values(all);
-  auto parts = map_ordered(all.work, block_count(all.rows), [&](size_t n) { return expression.values(nth_block(all, n)); });
+  auto parts =
+      map_ordered(all.work, block_count(all.rows), [&](size_t n) { return expression.values(nth_block(all, n)); });
   return concatenate(expression.type(), parts, all.work);
 }
 

@@ -35,7 +35,9 @@ class ColumnLeaf final : public BoundExpr {
 
 class Constant final : public BoundExpr {
  public:
-  Constant(ArrayPtr value, Kind kind) : BoundExpr(node_type(value->type()), {}), value_(std::move(value)) { kind_ = kind; }
+  Constant(ArrayPtr value, Kind kind) : BoundExpr(node_type(value->type()), {}), value_(std::move(value)) {
+    kind_ = kind;
+  }
 
   ArrayPtr constant() const override { return value_; }
 
@@ -79,7 +81,8 @@ ArrayPtr boolean_array(std::span<const Value> values) {
 
 TextWriter written(std::span<const Value> values) {
   TextWriter out(values.size());
-  for (const Value& value : values) out.add(value.kind() == ValueKind::json ? value.as_json().dump() : value.as_bytes());
+  for (const Value& value : values)
+    out.add(value.kind() == ValueKind::json ? value.as_json().dump() : value.as_bytes());
   return out;
 }
 
@@ -93,29 +96,44 @@ BoundPtr make_column(int number, const TypePtr& type) {
 Kind kind_of(const Value& value) {
   if (value.is_number()) return value.is_float() ? Kind::floating : Kind::integer;
   switch (value.kind()) {
-    case ValueKind::null: return Kind::null;
-    case ValueKind::boolean: return Kind::boolean;
+    case ValueKind::null:
+      return Kind::null;
+    case ValueKind::boolean:
+      return Kind::boolean;
     case ValueKind::string:
-    case ValueKind::json: return Kind::text;
-    case ValueKind::date: return Kind::date;
-    case ValueKind::timestamp: return Kind::timestamp;
-    case ValueKind::array: return Kind::other;
-    default: return Kind::bytes;
+    case ValueKind::json:
+      return Kind::text;
+    case ValueKind::date:
+      return Kind::date;
+    case ValueKind::timestamp:
+      return Kind::timestamp;
+    case ValueKind::array:
+      return Kind::other;
+    default:
+      return Kind::bytes;
   }
 }
 
 ArrayPtr literal_to_array(std::span<const Value> values) {
   switch (kind_of(values[0])) {
-    case Kind::null: return make_null_array(arrow::int64(), values.size());
-    case Kind::boolean: return boolean_array(values);
-    case Kind::integer: return fixed_array<int64_t>(arrow::int64(), values, &Value::as_int64);
-    case Kind::floating: return fixed_array<double>(arrow::float64(), values, &Value::as_double);
-    case Kind::text: return written(values).finish();
-    case Kind::bytes: return written(values).finish_bytes();
-    case Kind::date: return fixed_array<int32_t>(arrow::date32(), values, &Value::as_int64);
+    case Kind::null:
+      return make_null_array(arrow::int64(), values.size());
+    case Kind::boolean:
+      return boolean_array(values);
+    case Kind::integer:
+      return fixed_array<int64_t>(arrow::int64(), values, &Value::as_int64);
+    case Kind::floating:
+      return fixed_array<double>(arrow::float64(), values, &Value::as_double);
+    case Kind::text:
+      return written(values).finish();
+    case Kind::bytes:
+      return written(values).finish_bytes();
+    case Kind::date:
+      return fixed_array<int32_t>(arrow::date32(), values, &Value::as_int64);
     case Kind::timestamp:
       return fixed_array<int64_t>(arrow::timestamp(arrow::TimeUnit::MICRO), values, &Value::as_int64);
-    case Kind::other: break;
+    case Kind::other:
+      break;
   }
   throw Error{ErrorKind::unsupported, "Array values not supported in expressions"};
 }
@@ -144,7 +162,8 @@ ArrayPtr constant_value(const BoundExpr& expression) {
 }
 
 BoundPtr folded(BoundPtr node) {
-  if (!std::ranges::all_of(node->operands(), [](const BoundPtr& operand) { return !!operand->constant(); })) return node;
+  if (!std::ranges::all_of(node->operands(), [](const BoundPtr& operand) { return !!operand->constant(); }))
+    return node;
   ArrayPtr value = constant_value(*node);
   return value ? make_constant(std::move(value)) : node;
 }

@@ -12,7 +12,8 @@ using Needs = Filter::Needs;
 using Words = std::vector<uint64_t>;
 
 void add_to(Filter& whole, Filter part) {
-  if (part.needs != whole.needs && part.tests.size() + part.parts.size() != 1) return whole.parts.push_back(std::move(part));
+  if (part.needs != whole.needs && part.tests.size() + part.parts.size() != 1)
+    return whole.parts.push_back(std::move(part));
   std::ranges::move(part.tests, std::back_inserter(whole.tests));
   std::ranges::move(part.parts, std::back_inserter(whole.parts));
 }
@@ -54,8 +55,10 @@ class Junction final : public BoundExpr {
     set_all_bits(open, block.rows.count);
     Words passing(words_for_bits(block.rows.count));
     while_open(block, open, [&](const BoundExpr& operand, int64_t open_rows) {
-      if (operand.is_cheap() && open_rows > block.rows.count / 8) operand.mask(block, passing.data());
-      else Subset(block, open).test(operand, passing.data());
+      if (operand.is_cheap() && open_rows > block.rows.count / 8)
+        operand.mask(block, passing.data());
+      else
+        Subset(block, open).test(operand, passing.data());
       for (size_t i = 0; i < passing.size(); ++i) open[i] &= needs_ == Needs::all ? passing[i] : ~passing[i];
     });
     if (needs_ == Needs::any) flip_bits(open, block.rows.count);
@@ -103,8 +106,10 @@ BoundPtr make_junction(Needs needs, std::vector<BoundPtr> conditions) {
   if (conditions.size() == 1) return conditions[0];
   std::vector<BoundPtr> operands;
   for (BoundPtr& condition : conditions) {
-    if (as_junction(*condition, needs)) std::ranges::copy(condition->operands(), std::back_inserter(operands));
-    else operands.push_back(std::move(condition));
+    if (as_junction(*condition, needs))
+      std::ranges::copy(condition->operands(), std::back_inserter(operands));
+    else
+      operands.push_back(std::move(condition));
   }
   return folded(std::make_shared<Junction>(needs, std::move(operands)));
 }
@@ -124,8 +129,10 @@ SplitCondition split_condition(const BoundPtr& condition) {
   std::vector<BoundPtr> rest;
   for (BoundPtr& conjunct : conjuncts(condition)) {
     ArrayPtr value = constant_value(*conjunct);
-    if (std::optional<Filter> part = (value ? make_constant(value) : conjunct)->as_filter()) add_to(filter, std::move(*part));
-    else rest.push_back(std::move(conjunct));
+    if (std::optional<Filter> part = (value ? make_constant(value) : conjunct)->as_filter())
+      add_to(filter, std::move(*part));
+    else
+      rest.push_back(std::move(conjunct));
   }
   return {std::move(filter), rest.empty() ? nullptr : make_and(std::move(rest))};
 }

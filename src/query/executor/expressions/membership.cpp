@@ -100,7 +100,8 @@ BoundPtr make_in_values(BoundPtr operand, std::span<const Value> values, OnNull 
 std::optional<Value> constant_of_equality(const BoundExpr& condition) {
   if (!is_equality(condition)) return std::nullopt;
   const BoundExpr &left = *condition.operands()[0], &right = *condition.operands()[1];
-  if (!left.column() || !right.constant() || right.constant()->IsNull(0) || left.kind() != right.kind()) return std::nullopt;
+  if (!left.column() || !right.constant() || right.constant()->IsNull(0) || left.kind() != right.kind())
+    return std::nullopt;
   return value_from_array(*right.constant(), 0);
 }
 
@@ -115,7 +116,8 @@ BoundPtr make_in_list(BoundPtr operand, std::span<const Value> list, bool negate
   OnNull on_null = operand->kind() == Kind::text ? OnNull::fails : OnNull::unknown;
   std::vector<BoundPtr> tests;
   for (const auto& [kind, values] : by_kind)
-    tests.push_back(kind == Kind::null ? make_null(arrow::boolean()) : make_in_values(operand, values, on_null, negated));
+    tests.push_back(kind == Kind::null ? make_null(arrow::boolean())
+                                       : make_in_values(operand, values, on_null, negated));
   return negated ? make_and(std::move(tests)) : make_or(std::move(tests));
 }
 

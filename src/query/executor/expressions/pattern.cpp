@@ -54,7 +54,8 @@ Pattern::Pattern(std::string_view source) : source_(source) {
   if (compiled_->error_code() == RE2::ErrorPatternTooLarge)
     error_ = concat("Compiled regex exceeds size limit of ", kMostBytesOfPattern, " bytes.");
   else if (!compiled_->ok())
-    error_ = concat("Invalid regular expression '", source, "': ", compiled_->error().substr(0, compiled_->error().find(':')));
+    error_ = concat("Invalid regular expression '", source,
+                    "': ", compiled_->error().substr(0, compiled_->error().find(':')));
 }
 
 Pattern::~Pattern() = default;

@@ -47,10 +47,14 @@ class Translator {
   TranslatedPattern run() && {
     out_.may_name_ends_of_text = rest_.starts_with('^');
     while (!rest_.empty()) {
-      if (rest_[0] == '\\') escape(false);
-      else if (rest_[0] == '[') character_class();
-      else if (rest_[0] == '(') open_group();
-      else depth_ -= copy(1) == ")";
+      if (rest_[0] == '\\')
+        escape(false);
+      else if (rest_[0] == '[')
+        character_class();
+      else if (rest_[0] == '(')
+        open_group();
+      else
+        depth_ -= copy(1) == ")";
     }
     return std::move(out_);
   }
@@ -86,9 +90,12 @@ class Translator {
     copy(rest_.starts_with("[^") ? 2 : 1);
     if (rest_.starts_with(']')) copy(1);
     while (!rest_.empty() && rest_[0] != ']') {
-      if (rest_[0] == '\\') escape(true);
-      else if (rest_.starts_with("[:") && rest_.find(":]") != std::string_view::npos) copy_through(":]");
-      else copy(1);
+      if (rest_[0] == '\\')
+        escape(true);
+      else if (rest_.starts_with("[:") && rest_.find(":]") != std::string_view::npos)
+        copy_through(":]");
+      else
+        copy(1);
     }
     copy(1);
   }

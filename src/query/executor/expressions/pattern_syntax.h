@@ -8,7 +8,7 @@ namespace quorvane {
 
 struct TranslatedPattern {
   std::string text;
-  std::string error;                  // Is empty unless the pattern is refused here; RE2 finds all other faults.
+  std::string error;                   // Is empty unless the pattern is refused here; RE2 finds all other faults.
   bool may_name_ends_of_text = false;  // It starts with ^, holds \A or \z, or switches flags off.
 };
 

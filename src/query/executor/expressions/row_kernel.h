@@ -161,8 +161,10 @@ ArrayPtr run_rows(F function, const Arguments& arguments, std::tuple<P...>*, std
   const std::tuple<Cells<P>...> cells{Cells<P>(arguments[I])...};
   typename RowFunctionOf<F>::Writer writer(arguments);
   for (int64_t row = 0, rows = arguments.rows; row < rows; ++row) {
-    if (get_bit(valid.words(), row)) RowFunctionOf<F>::call(function, writer, row, std::get<I>(cells)[row]...);
-    else writer.add_null(row);
+    if (get_bit(valid.words(), row))
+      RowFunctionOf<F>::call(function, writer, row, std::get<I>(cells)[row]...);
+    else
+      writer.add_null(row);
   }
   return writer.out.finish();
 }

@@ -23,21 +23,20 @@ std::optional<int> find_column(std::span<const ScopeColumn> columns, const sql::
   };
   auto has_name = [&](const ScopeColumn& column) { return column.name == name.column; };
   if (name.table.empty()) return first_that(has_name);
-  if (auto found = first_that([&](const ScopeColumn& column) { return column.label == name.table && has_name(column); }))
+  if (auto found =
+          first_that([&](const ScopeColumn& column) { return column.label == name.table && has_name(column); }))
     return found;
   if (auto dotted = first_that([text = name.text()](const ScopeColumn& column) { return column.name == text; }))
     return dotted;
-  bool several_sources = first_that([&](const ScopeColumn& column) { return column.label != columns[0].label; }).has_value();
+  bool several_sources =
+      first_that([&](const ScopeColumn& column) { return column.label != columns[0].label; }).has_value();
   return several_sources ? std::nullopt : first_that(has_name);
 }
 
 Error unknown_column(Place place, std::string_view name) {
   static constexpr std::pair<std::string_view, std::string_view> kAroundName[] = {
-      {"Column '", "' not found"},
-      {"Projected column '", "' does not exist"},
-      {"Column: ", ""},
-      {"Column ", " not found"},
-      {"Group column '", "' not found"},
+      {"Column '", "' not found"}, {"Projected column '", "' does not exist"}, {"Column: ", ""},
+      {"Column ", " not found"},   {"Group column '", "' not found"},
   };
   auto [before, after] = kAroundName[static_cast<size_t>(place)];
   return Error{ErrorKind::not_found, before, name, after};

@@ -16,7 +16,8 @@ int64_t element_count(Text array) { return std::ranges::count(array, kElementSep
 /// Returns where an element starts; behind the last one, that is one beyond the end of the text.
 size_t element_start(Text array, int64_t index) {
   size_t start = 0;
-  for (; index > 0 && start <= array.size(); --index) start = std::min(array.find(kElementSeparator, start), array.size()) + 1;
+  for (; index > 0 && start <= array.size(); --index)
+    start = std::min(array.find(kElementSeparator, start), array.size()) + 1;
   return start;
 }
 

@@ -34,8 +34,11 @@ std::optional<T> unless_equal(T value, std::optional<T> other) {
 }
 
 BoundPtr bind_nullif(FunctionCall& call) {
-  auto is_integer = [&](size_t i) { return call.argument(i)->kind() == Kind::integer || call.argument(i)->kind() == Kind::null; };
-  if (is_integer(1) && is_integer(0)) return make_call(arrow::int64(), call.arguments(), row_kernel(unless_equal<int64_t>));
+  auto is_integer = [&](size_t i) {
+    return call.argument(i)->kind() == Kind::integer || call.argument(i)->kind() == Kind::null;
+  };
+  if (is_integer(1) && is_integer(0))
+    return make_call(arrow::int64(), call.arguments(), row_kernel(unless_equal<int64_t>));
   static const BindCall kOfTexts = rows(unless_equal<Text>);
   return kOfTexts(call);
 }

@@ -17,10 +17,11 @@ constexpr string_view kWeekdays[] = {"Monday", "Tuesday", "Wednesday", "Thursday
 
 /// Lists the specifiers that stand for other patterns.
 constexpr std::pair<string_view, string_view> kShorthands[] = {
-    {"c", "%a %b %e %T %Y"}, {"D", "%m/%d/%y"}, {"x", "%m/%d/%y"}, {"F", "%Y-%m-%d"}, {"v", "%e-%b-%Y"},
-    {"r", "%I:%M:%S %p"},    {"R", "%H:%M"},    {"T", "%H:%M:%S"}, {"X", "%H:%M:%S"}, {"h", "%b"},
-    {"f", "%9f"},            {".3f", ".%3f"},   {".6f", ".%6f"},   {".9f", ".%9f"},   {"n", "\n"},
-    {"t", "\t"},             {"z", "+0000"},    {"Z", "UTC"},
+    {"c", "%a %b %e %T %Y"}, {"D", "%m/%d/%y"},    {"x", "%m/%d/%y"}, {"F", "%Y-%m-%d"},
+    {"v", "%e-%b-%Y"},       {"r", "%I:%M:%S %p"}, {"R", "%H:%M"},    {"T", "%H:%M:%S"},
+    {"X", "%H:%M:%S"},       {"h", "%b"},          {"f", "%9f"},      {".3f", ".%3f"},
+    {".6f", ".%6f"},         {".9f", ".%9f"},      {"n", "\n"},       {"t", "\t"},
+    {"z", "+0000"},          {"Z", "UTC"},
 };
 
 struct PaddedNumber {

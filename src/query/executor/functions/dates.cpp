@@ -39,8 +39,10 @@ optional<int64_t> field_of_text(Text text) {
   if (text.size() < kEnd) return std::nullopt;
   int64_t number = 0;
   for (size_t i = kStart; i < kEnd; ++i) {
-    if (is_ascii_digit(text[i])) number = number * 10 + (text[i] - '0');
-    else if (i > kStart || (text[i] != '-' && text[i] != '+')) return std::nullopt;
+    if (is_ascii_digit(text[i]))
+      number = number * 10 + (text[i] - '0');
+    else if (i > kStart || (text[i] != '-' && text[i] != '+'))
+      return std::nullopt;
   }
   return text[kStart] == '-' ? -number : number;
 }
@@ -124,7 +126,8 @@ optional<std::string> add_months(Text text, int64_t count) {
 
 BoundPtr bind_add_months(FunctionCall& call) {
   static const BindCall kAdd = rows(add_months);
-  if (!where_text_is_asked(call.arguments()[0])) throw Error{ErrorKind::invalid_data, "ADD_MONTHS requires a date string"};
+  if (!where_text_is_asked(call.arguments()[0]))
+    throw Error{ErrorKind::invalid_data, "ADD_MONTHS requires a date string"};
   return kAdd(call);
 }
 

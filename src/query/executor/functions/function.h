@@ -82,10 +82,10 @@ class FunctionCall {
 
 /// Says which arguments a parameter takes. Each takes NULL.
 enum class Parameter {
-  text,     // Dates and timestamps are written out.
+  text,  // Dates and timestamps are written out.
   integer,
-  count,    // It may be left out, and floats are cut to integers.
-  number,   // Integers become floats.
+  count,   // It may be left out, and floats are cut to integers.
+  number,  // Integers become floats.
 };
 
 /// Says what becomes of an argument that its parameter doesn't take.
@@ -99,10 +99,14 @@ BindCall bind_kernel(std::vector<Parameter>, WrongType, TypePtr result, Kernel);
 
 template <class T>
 constexpr Parameter parameter_for() {
-  if constexpr (std::is_same_v<T, std::optional<int64_t>>) return Parameter::count;
-  else if constexpr (std::is_same_v<T, int64_t>) return Parameter::integer;
-  else if constexpr (std::is_same_v<T, double>) return Parameter::number;
-  else if constexpr (std::is_same_v<T, Text> || std::is_same_v<T, std::optional<Text>>) return Parameter::text;
+  if constexpr (std::is_same_v<T, std::optional<int64_t>>)
+    return Parameter::count;
+  else if constexpr (std::is_same_v<T, int64_t>)
+    return Parameter::integer;
+  else if constexpr (std::is_same_v<T, double>)
+    return Parameter::number;
+  else if constexpr (std::is_same_v<T, Text> || std::is_same_v<T, std::optional<Text>>)
+    return Parameter::text;
 }
 
 /// Binds calls to a function of one row, as row_kernel.h describes it.

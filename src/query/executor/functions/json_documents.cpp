@@ -25,9 +25,12 @@ bool is_too_deep(Text json) {
   for (size_t i = 0, depth = 0; i < json.size(); ++i) {
     char c = json[i];
     in_string ^= c == '"';
-    if (in_string) i += c == '\\';
-    else if (c == ']' || c == '}') depth -= depth > 0;
-    else if ((c == '[' || c == '{') && ++depth > kDeepestJson) return true;
+    if (in_string)
+      i += c == '\\';
+    else if (c == ']' || c == '}')
+      depth -= depth > 0;
+    else if ((c == '[' || c == '{') && ++depth > kDeepestJson)
+      return true;
   }
   return false;
 }
@@ -104,8 +107,10 @@ bool apply_edit(Edit edit, Json& document, std::span<const PathStep> steps, Json
   bool exists = find_descendant(document, steps);
   if (edit != Edit::set && exists == (edit == Edit::insert)) return false;
   if (edit == Edit::remove)
-    std::visit([&](const auto& last) { find_descendant(document, steps.first(steps.size() - 1))->erase(last); }, steps.back());
-  else make_descendant(document, steps, out) = std::move(value);
+    std::visit([&](const auto& last) { find_descendant(document, steps.first(steps.size() - 1))->erase(last); },
+               steps.back());
+  else
+    make_descendant(document, steps, out) = std::move(value);
   return true;
 }
 
@@ -113,8 +118,10 @@ bool append_edited(TextWriter& out, Edit edit, Text json, Text path, Json value)
   optional<Json> document = parse_document(json);
   optional<std::vector<PathStep>> steps = parse_edit_path(path);
   if (!document || !steps) return false;
-  if (steps->empty() || apply_edit(edit, *document, *steps, std::move(value), out)) out.append(serialized(*document));
-  else out.append(trim(json));
+  if (steps->empty() || apply_edit(edit, *document, *steps, std::move(value), out))
+    out.append(serialized(*document));
+  else
+    out.append(trim(json));
   return true;
 }
 
@@ -124,8 +131,10 @@ ArrayPtr edit_rows(Edit edit, const Arguments& arguments) {
   for (int64_t row = 0; row < arguments.rows; ++row) {
     optional<Text> json = documents[row], path = paths[row];
     Value value = value_from_array(arguments[2], arguments[2].length() == 1 ? 0 : row);
-    if (json && path && append_edited(out, edit, *json, *path, value_to_json(value))) out.end_cell();
-    else out.add_null();
+    if (json && path && append_edited(out, edit, *json, *path, value_to_json(value)))
+      out.end_cell();
+    else
+      out.add_null();
   }
   return out.finish();
 }
@@ -155,9 +164,12 @@ class MemberFinder {
     if (error) return error == simdjson::NUMBER_ERROR && append_from_tree(out, json);  // It may only be very large.
     for (const PathStep& name : names_)
       if (!step_into(value, std::get<std::string>(name))) return false;
-    if (value.is_string()) out.append(value.get_string().value_unsafe());
-    else if (value.is_int64()) out.append(number_to_text(value.get_int64().value_unsafe()));
-    else return !value.is_null() && append_from_tree(out, json);
+    if (value.is_string())
+      out.append(value.get_string().value_unsafe());
+    else if (value.is_int64())
+      out.append(number_to_text(value.get_int64().value_unsafe()));
+    else
+      return !value.is_null() && append_from_tree(out, json);
     return true;
   }
 

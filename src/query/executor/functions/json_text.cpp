@@ -57,9 +57,12 @@ class JsonScanner {
   Text value() {
     const char* start = at_;
     if (at_ == end_) return {start, at_};
-    if (*at_ == '"') skip_string();
-    else if (*at_ == '[' || *at_ == '{') skip_nested(*at_, *at_ == '[' ? ']' : '}');
-    else at_ = std::find_if(at_, end_, [](char c) { return c == ',' || c == ']' || c == '}' || c == ' ' || c == '\n'; });
+    if (*at_ == '"')
+      skip_string();
+    else if (*at_ == '[' || *at_ == '{')
+      skip_nested(*at_, *at_ == '[' ? ']' : '}');
+    else
+      at_ = std::find_if(at_, end_, [](char c) { return c == ',' || c == ']' || c == '}' || c == ' ' || c == '\n'; });
     return {start, at_};
   }
 
@@ -87,7 +90,9 @@ class JsonScanner {
   const char* end_;
 };
 
-bool is_enclosed(Text text, char open, char close) { return text.size() >= 2 && text.front() == open && text.back() == close; }
+bool is_enclosed(Text text, char open, char close) {
+  return text.size() >= 2 && text.front() == open && text.back() == close;
+}
 
 /// Spares nearly all texts the look for Unicode's white space.
 Text trimmed(Text text) {
@@ -143,7 +148,8 @@ class JsonPath {
       Text segment = path.substr(start, end - start);
       size_t bracket = segment.find('[');
       Text index = bracket == Text::npos ? "" : segment.substr(bracket + 1);
-      steps_.push_back({segment.substr(0, bracket), parse_number<uint64_t>(index.substr(0, index.find_last_not_of(']') + 1))});
+      steps_.push_back(
+          {segment.substr(0, bracket), parse_number<uint64_t>(index.substr(0, index.find_last_not_of(']') + 1))});
     }
   }
 
@@ -179,9 +185,12 @@ void append_json_string(TextWriter& out, Text text) {
   constexpr Text kSpecial = "\"\\\b\f\n\r\t", kLetters = "\"\\bfnrt", kDigits = "0123456789abcdef";
   out.append('"');
   for (unsigned char c : text) {
-    if (c >= ' ' && c != '"' && c != '\\') out.append(c);
-    else if (size_t special = kSpecial.find(c); special != Text::npos) out.append(concat('\\', kLetters[special]));
-    else out.append(concat("\\u00", kDigits[c / 16], kDigits[c % 16]));
+    if (c >= ' ' && c != '"' && c != '\\')
+      out.append(c);
+    else if (size_t special = kSpecial.find(c); special != Text::npos)
+      out.append(concat('\\', kLetters[special]));
+    else
+      out.append(concat("\\u00", kDigits[c / 16], kDigits[c % 16]));
   }
   out.append('"');
 }
@@ -196,7 +205,8 @@ BoundPtr json_string(BoundPtr value) {
 
 BoundPtr json_value(BoundPtr value) {
   if (value->kind() == Kind::floating)
-    value = make_call(value->type(), {value}, row_kernel([](double x) { return std::isfinite(x) ? optional(x) : std::nullopt; }));
+    value = make_call(value->type(), {value},
+                      row_kernel([](double x) { return std::isfinite(x) ? optional(x) : std::nullopt; }));
   bool is_bare = is_number(value->kind()) || value->kind() == Kind::boolean;
   return text_or_null(is_bare ? std::move(value) : json_string(std::move(value)));
 }
@@ -216,7 +226,8 @@ BoundPtr bind_object(FunctionCall& call) {
   std::vector<BoundPtr> pieces{text_constant("{")};
   for (size_t i = 0; i < call.arguments().size(); i += 2) {
     if (i > 0) pieces.push_back(text_constant(","));
-    pieces.insert(pieces.end(), {json_string(text_or_null(call.argument(i))), text_constant(":"), json_value(call.argument(i + 1))});
+    pieces.insert(pieces.end(),
+                  {json_string(text_or_null(call.argument(i))), text_constant(":"), json_value(call.argument(i + 1))});
   }
   pieces.push_back(text_constant("}"));
   return make_concatenation(std::move(pieces));
@@ -231,7 +242,12 @@ FunctionFamily json_text_functions() {
   };
   constexpr WrongType kEmpty = WrongType::is_empty_text;
   return {
-      {{"JSON_EXTRACT", "JSON_VALUE"}, 2, 2, "JSON_EXTRACT requires 2 arguments (json, path)", "", rows(extract, kEmpty)},
+      {{"JSON_EXTRACT", "JSON_VALUE"},
+       2,
+       2,
+       "JSON_EXTRACT requires 2 arguments (json, path)",
+       "",
+       rows(extract, kEmpty)},
       {{"JSON_ARRAY_LENGTH"}, 1, kAnyNumber, "{} requires at least 1 argument", "", rows(length, kEmpty)},
       {{"JSON_VALID"}, 1, 1, "{} requires 1 argument", "", rows(looks_valid, kEmpty)},
       {{"JSON_TYPE"}, 1, 1, "{} requires 1 argument", "", rows(type_of, kEmpty)},

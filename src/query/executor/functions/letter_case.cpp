@@ -27,9 +27,12 @@ void append_in_case(TextWriter& out, Text text, LetterCase wanted) {
   icu::StringByteSink<std::string> sink(&mapped);
   UErrorCode status = U_ZERO_ERROR;
   const icu::StringPiece source(text.data(), text.size());
-  if (wanted == LetterCase::upper) icu::CaseMap::utf8ToUpper("", 0, source, sink, nullptr, status);
-  else icu::CaseMap::utf8ToLower("", 0, source, sink, nullptr, status);
-  if (U_FAILURE(status)) throw Error{ErrorKind::invalid_data, "Cannot change the case of a text: ", u_errorName(status)};
+  if (wanted == LetterCase::upper)
+    icu::CaseMap::utf8ToUpper("", 0, source, sink, nullptr, status);
+  else
+    icu::CaseMap::utf8ToLower("", 0, source, sink, nullptr, status);
+  if (U_FAILURE(status))
+    throw Error{ErrorKind::invalid_data, "Cannot change the case of a text: ", u_errorName(status)};
   out.append(mapped);
 }
 
@@ -46,7 +49,9 @@ ArrayPtr change_case_of_ascii(const Arguments& arguments, LetterCase wanted) {
   return std::make_shared<arrow::StringArray>(texts.length(), offsets, bytes, valid_in_all(arguments).buffer());
 }
 
-bool is_part_of_word(UChar32 character) { return u_isUAlphabetic(character) || (U_GET_GC_MASK(character) & U_GC_N_MASK); }
+bool is_part_of_word(UChar32 character) {
+  return u_isUAlphabetic(character) || (U_GET_GC_MASK(character) & U_GC_N_MASK);
+}
 
 }  // namespace
 
@@ -62,8 +67,10 @@ void append_capitalized(TextWriter& out, Text text) {
     end = next_character(text, start);
     Text character = text.substr(start, end - start);
     bool is_part = is_part_of_word(first_code_point(character));
-    if (is_part) append_in_case(out, character, inside_word ? LetterCase::lower : LetterCase::upper);
-    else out.append(character);
+    if (is_part)
+      append_in_case(out, character, inside_word ? LetterCase::lower : LetterCase::upper);
+    else
+      out.append(character);
     inside_word = is_part;
   }
 }

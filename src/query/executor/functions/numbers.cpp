@@ -140,11 +140,13 @@ BoundPtr bind_extreme(FunctionCall& call) {
     if (is_number(argument->kind())) numbers.push_back(convert(argument, arrow::float64()));
     if (argument->kind() == Kind::text || is_temporal(argument->kind())) others.push_back(argument);
   }
-  if (!numbers.empty() || others.empty()) return make_call(arrow::float64(), std::move(numbers), extremes<double, Beats>);
+  if (!numbers.empty() || others.empty())
+    return make_call(arrow::float64(), std::move(numbers), extremes<double, Beats>);
   TypePtr type = common_type(others);
   for (BoundPtr& other : others) other = convert(std::move(other), type);
   if (kind_of(*type) == Kind::text) return make_call(type, std::move(others), extremes<Text, Beats>);
-  return make_call(type, std::move(others), kind_of(*type) == Kind::date ? extremes<int32_t, Beats> : extremes<int64_t, Beats>);
+  return make_call(type, std::move(others),
+                   kind_of(*type) == Kind::date ? extremes<int32_t, Beats> : extremes<int64_t, Beats>);
 }
 
 }  // namespace

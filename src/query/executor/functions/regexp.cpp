@@ -13,7 +13,7 @@ using std::optional;
 BoundPtr bind_like(FunctionCall& call) {
   ArrayPtr constant = call.argument(1)->constant();
   if (constant && is_text(*constant->type()) && constant->IsValid(0)) {
-    std::string source(TextColumn(*constant)[0]);
+    std::string source{TextColumn(*constant)[0]};
     if (Pattern(source).error().empty())
       return make_pattern_test(fit_argument(call, 0, Parameter::text), std::move(source), OnNull::unknown, false);
   }
@@ -24,10 +24,11 @@ BoundPtr bind_like(FunctionCall& call) {
 }
 
 BoundPtr bind_replace(FunctionCall& call) {
-  return rows([slot = PatternSlot()](TextWriter& out, Text text, optional<Text> source, optional<Text> replacement) mutable {
-    Pattern& pattern = slot.compiled(source.value_or(""));
-    pattern.error().empty() ? pattern.append_replaced(out, text, replacement.value_or("")) : out.append(text);
-  })(call);
+  return rows(
+      [slot = PatternSlot()](TextWriter& out, Text text, optional<Text> source, optional<Text> replacement) mutable {
+        Pattern& pattern = slot.compiled(source.value_or(""));
+        pattern.error().empty() ? pattern.append_replaced(out, text, replacement.value_or("")) : out.append(text);
+      })(call);
 }
 
 BoundPtr bind_extract(FunctionCall& call) {

@@ -52,7 +52,9 @@ bool append_character(TextWriter& out, int64_t number) {
   return true;
 }
 
-void append_repeated(TextWriter& out, Text text, int64_t times) { out.append_repeated(text, std::max<int64_t>(times, 0)); }
+void append_repeated(TextWriter& out, Text text, int64_t times) {
+  out.append_repeated(text, std::max<int64_t>(times, 0));
+}
 
 template <bool kOnTheLeft>
 void append_padded(TextWriter& out, Text text, int64_t length, optional<Text> given_pad) {

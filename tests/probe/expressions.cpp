@@ -1,0 +1,64 @@
+// Expressions over the columns of a pyarrow table.
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include "data/take_rows.h"
+#include "probe.h"
+#include "query/executor/expressions/bind.h"
+#include "query/executor/expressions/evaluate.h"
+#include "query/executor/functions/function.h"
+#include "query/parser/parse.h"
+
+namespace quorvane::python {
+namespace {
+
+using Picked = std::optional<std::vector<uint16_t>>;
+
+Rows rows_of(const arrow::RecordBatch& batch, const Picked& picked) {
+  return picked ? Rows{0, std::ssize(*picked), picked->data()} : Rows{0, batch.num_rows()};
+}
+
+BoundPtr bound(decltype(bind_expression) bind, std::string_view text, const arrow::RecordBatch& batch, Work& work) {
+  return bind(*sql::parse_condition(text), scope_columns(*batch.schema()), {}, work);
+}
+
+ArrayPtr evaluate_text(std::string_view text, const BatchPtr& batch, const Picked& picked,
+                       std::optional<uint64_t> memory) {
+  return without_gil([&] {
+    Work work;
+    work.memory.limit = memory.value_or(UINT64_MAX);
+    BoundPtr expression = bound(bind_expression, text, *batch, work);
+    ArrayPtr values = without_dictionary(evaluate(*expression, BatchScope(*batch), rows_of(*batch, picked), work));
+    check(values->Validate());
+    return values;
+  });
+}
+
+ArrayPtr mask(std::string_view text, const BatchPtr& batch, const Picked& picked) {
+  return without_gil([&] {
+    Work work;
+    Rows rows = rows_of(*batch, picked);
+    BoolWriter passing(rows.count);
+    evaluate_mask(*bound(bind_condition, text, *batch, work), BatchScope(*batch), rows, passing.words(), work);
+    return passing.finish();
+  });
+}
+
+BatchPtr filter(std::string_view text, const BatchPtr& batch) {
+  return without_gil([&] {
+    Work work;
+    return filter_batch(*bound(bind_condition, text, *batch, work), batch, work);
+  });
+}
+
+const Functions kFunctions{
+    function<evaluate_text>("evaluate(expression, table, picked=None, memory=None)",
+                            "Computes all rows, or the picked ones, within a budget of bytes."),
+    function<mask>("mask(condition, table, picked=None)", "Tells for each row whether the condition is true."),
+    function<filter>("filter(condition, table)", "Returns the rows for which the condition is true."),
+    function<function_names>("functions()", "Lists the names of the scalar functions."),
+};
+
+}  // namespace
+}  // namespace quorvane::python
