@@ -98,6 +98,7 @@ class Binder {
       if (const auto* run = expr.as<sql::BinaryOp>()) operands_of(*run);  // Their errors come first.
       if (const auto* call = expr.as<sql::Function>()) bound = value_of(*call);
     }
+    if (expr.is<sql::ScalarSubquery>() && bound->kind() != Kind::boolean) return make_is_null(bound, !negated);
     if (!bound || bound->kind() != Kind::boolean) refuse_condition(expr);
     return negated ? make_not(std::move(bound)) : bound;
   }
