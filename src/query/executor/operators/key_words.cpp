@@ -5,22 +5,16 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <random>
 
 #include "base/bits.h"
 #include "base/error.h"
+#include "base/hash.h"
 #include "base/platform.h"
 #include "data/text_column.h"
 #include "query/executor/operators/columns.h"
 
 namespace quorvane {
 namespace {
-
-/// Is drawn once for the process, so that nobody can prepare keys that collide.
-const uint64_t kHashSeed = [] {
-  std::random_device random;
-  return uint64_t{random()} << 32 | random();
-}();
 
 /// Stands in the place of a NULL number. Any value would do; a rare one doesn't share its hash with real keys.
 constexpr uint64_t kNullNumber = 0xA0761D6478BD642F;
@@ -40,27 +34,10 @@ constexpr auto kShortTextMasks = [] {
   return masks;
 }();
 
-uint64_t hash_step(uint64_t hash, uint64_t word) {
-  const auto product = static_cast<unsigned __int128>(hash ^ word) * 0x9E3779B97F4A7C15;
-  return static_cast<uint64_t>(product) ^ static_cast<uint64_t>(product >> 64);
-}
-
 /// Can be undone, so different words stay different.
 uint64_t scramble(uint64_t word) {
   word *= 0x9E3779B97F4A7C15;
-  return (word ^ word >> 32) * 0xD6E8FEB86659FD93;
-}
-
-uint64_t load_word(const char* bytes) {
-  uint64_t word;
-  std::memcpy(&word, bytes, sizeof word);
-  return word;
-}
-
-uint64_t hash_long_text(std::string_view text) {
-  uint64_t hash = hash_step(kHashSeed, text.size());
-  for (size_t at = 0; at + 8 < text.size(); at += 8) hash = hash_step(hash, load_word(&text[at]));
-  return hash_step(hash, load_word(&text[text.size() - 8]));
+  return hash_end(word ^ word >> 32);
 }
 
 bool is_number(const TypePtr& type) { return arrow::is_numeric(widened_type(type)->id()); }
@@ -88,13 +65,13 @@ class TextEncoder {
  private:
   static TextWords short_text(const char* padded, size_t length) {
     const TextWords& mask = kShortTextMasks[length];
-    return {load_word(padded) & mask.first, (load_word(padded + 8) & mask.second) | (length + 1) << 56};
+    return {load<uint64_t>(padded) & mask.first, (load<uint64_t>(padded + 8) & mask.second) | (length + 1) << 56};
   }
 
   [[gnu::noinline]] TextWords carefully(std::string_view text) {
     if (text.size() >= kTextBytes) {
       long_texts.reserve(most_texts_);  // So the views never move.
-      return {hash_long_text(text), long_text_word(&long_texts.emplace_back(text))};
+      return {hash_bytes(text), long_text_word(&long_texts.emplace_back(text))};
     }
     char padded[kTextBytes] = {};
     text.copy(padded, text.size());
