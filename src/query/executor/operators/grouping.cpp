@@ -4,7 +4,6 @@
 #include <arrow/record_batch.h>
 
 #include <algorithm>
-#include <deque>
 #include <numeric>
 
 #include "base/numbers.h"
@@ -65,7 +64,8 @@ class Aggregation {
       const size_t pieces = std::min(wave_pieces, input.pieces - done);
       Wave wave = pack_wave(input, done, pieces, work);
       done += pieces;
-      const uint64_t entries = entry_count(wave.parcels);
+      uint64_t entries = entry_count(wave.parcels);
+      for (const Cargo& cargo : wave.cargo) entries += cargo.kept.empty() ? 0 : cargo.kept[0]->length();
       const double waves = static_cast<double>(input.pieces - done + pieces) / pieces;
       if (entries > 0) add_wave(wave, waves, charge, work);
       // Pieces that bring few entries may come in larger waves, but the next ones may be unlike them.
@@ -74,7 +74,7 @@ class Aggregation {
     }
     if (!groups_) start(0);
     if (keys_.empty() && found_.empty() && must_answer_) add_empty_group();
-    for (GroupValues& values : kept_) values.close(std::max<size_t>(groups_->id_limit(), 1), work);
+    for (const auto& values : kept_) values->close(std::max<size_t>(groups_->id_limit(), 1), charge, work);
     groups_.reset();
   }
 
@@ -92,7 +92,7 @@ class Aggregation {
       else if (is_folded(aggregates_[i].kind))
         columns.push_back(states_[places_[i]]->finish(groups.ids));
       else
-        columns.push_back(kept_[places_[i]].finish(aggregates_[i], groups.ids));
+        columns.push_back(kept_[places_[i]]->finish(aggregates_[i], groups.ids));
     }
     return make_batch(schema, groups.ids.size(), std::move(columns));
   }
@@ -107,10 +107,11 @@ class Aggregation {
     };
     if (aggregate.kind == AggregateKind::first) return place_in(first_columns_, aggregate.column);
     if (is_folded(aggregate.kind)) return place_in(folded_, aggregate);
-    const size_t place =
-        std::ranges::find_if(kept_, [&](const GroupValues& values) { return values.serves(aggregate); }) -
-        kept_.begin();
-    if (place == kept_.size()) kept_.emplace_back(aggregate, input_type(aggregate), keys_.empty());
+    const bool is_count = aggregate.kind == AggregateKind::count_distinct;
+    const size_t place = place_in(kept_columns_, std::pair(aggregate.column, is_count));
+    if (place == kept_.size())
+      kept_.push_back(is_count ? make_distinct_counts(input_type(aggregate), keys_.empty())
+                               : make_value_lists(input_type(aggregate)));
     return place;
   }
 
@@ -136,7 +137,7 @@ class Aggregation {
   Cargo pack_cargo(const arrow::RecordBatch& batch, const Parcel& parcel) const {
     Cargo cargo;
     for (int column : first_columns_) cargo.firsts.push_back(parcel.by_entry(batch.column(column)));
-    for (const GroupValues& values : kept_) cargo.kept.push_back(batch.column(values.column()));
+    for (const auto& [column, is_count] : kept_columns_) cargo.kept.push_back(batch.column(column));
 
     std::vector<ArrayPtr> inputs;
     for (const Aggregate& aggregate : folded_)
@@ -188,22 +189,20 @@ class Aggregation {
           states_[i]->merge(share.partition, share.groups, *cargo.states[i], &cargo.state_of_place[share.first_place]);
       }
     });
-    if (!kept_.empty()) keep_values(wave, waves, charge, work);
+    for (size_t place = 0; place < kept_.size(); ++place) {
+      auto batch = [&](size_t i) { return grouped_values(wave.parcels[i], wave.cargo[i].kept[place]); };
+      kept_[place]->add(wave.parcels.size(), batch, charge, work);
+    }
     keep_new_groups(wave, charge, work);
   }
 
-  void keep_values(const Wave& wave, double waves, MemoryCharge& charge, Work& work) {
-    const std::vector<ArrayPtr> groups = map_ordered(work, wave.parcels.size(), [&](size_t i) {
-      const size_t rows = wave.cargo[i].kept[0]->length();
-      FixedWriter<GroupId> ids(arrow::uint32(), rows);
-      wave.parcels[i].groups_of_rows({ids.data(), rows});
-      return ids.finish();
-    });
-    for (size_t place = 0; place < kept_.size(); ++place) {
-      std::vector<GroupValues::Batch> batches;
-      for (size_t i = 0; i < groups.size(); ++i) batches.push_back({groups[i], wave.cargo[i].kept[place]});
-      kept_[place].add(std::move(batches), waves, charge, work);
-    }
+  static GroupedValues grouped_values(const Parcel& parcel, const ArrayPtr& column) {
+    FixedWriter<GroupId> ids(arrow::uint32(), column->length());
+    parcel.groups_of_rows(std::span(ids.data(), column->length()));
+    const GroupedValues all{ids.finish(), with_plain_nulls(column)};
+    if (all.values->null_count() == 0) return all;
+    const PoolVector<uint32_t> rows = valid_rows(*all.values);
+    return {take_rows(*all.groups, rows), take_rows(*all.values, rows)};
   }
 
   void keep_new_groups(Wave& wave, MemoryCharge& charge, Work& work) {
@@ -248,7 +247,8 @@ class Aggregation {
   std::vector<int> first_columns_;
   std::vector<Aggregate> folded_;
   std::vector<std::unique_ptr<AggregateStates>> states_;
-  std::deque<GroupValues> kept_;
+  std::vector<std::pair<int, bool>> kept_columns_;  // Tells for each whether only a distinct count is kept.
+  std::vector<std::unique_ptr<GroupValues>> kept_;
 
   std::optional<PartitionedGroups> groups_;
   std::vector<NewGroups> found_;

@@ -173,7 +173,7 @@ KeyLayout::KeyLayout(std::span<const TypePtr> types) {
   value_words = std::max(value_words, 1u);
 }
 
-KeyWords::KeyWords(const KeyLayout& layout, std::span<const ArrayPtr> columns, size_t rows) {
+KeyWords::KeyWords(const KeyLayout& layout, std::span<const ArrayPtr> columns, size_t rows) : count_(rows) {
   if (rows == 0) return;
   bool has_null_numbers = false;
   for (const ArrayPtr& column : columns) {

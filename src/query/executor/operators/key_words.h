@@ -56,12 +56,13 @@ class KeyWords {
   KeyWords(KeyWords&&) = default;
   KeyWords& operator=(KeyWords&&) = default;
 
-  KeySpan keys() const { return {words_.data(), words_.size() / width_, width_, !long_texts_.empty()}; }
+  KeySpan keys() const { return {words_.data(), count_, width_, !long_texts_.empty()}; }
 
   /// Moves each key to its place.
   void scatter(std::span<const uint32_t> places);
 
  private:
+  size_t count_ = 0;
   uint32_t width_ = 1;
   PoolVector<uint64_t> words_;
   std::vector<PoolVector<std::string_view>> long_texts_;

@@ -3,8 +3,6 @@
 #include <arrow/array.h>
 
 #include <algorithm>
-#include <bit>
-#include <numeric>
 
 #include "base/error.h"
 #include "base/numbers.h"
@@ -18,30 +16,20 @@ namespace quorvane {
 
 Parcel::Parcel(const KeyLayout& layout, std::span<const ArrayPtr> key_columns, size_t rows)
     : local(group_by_codes(key_columns, rows)) {
+  KeyWords words;
   if (!local) {
-    keys_ = KeyWords(layout, key_columns, rows);
-    local = group_by_hashing(layout, keys_.keys());
+    words = KeyWords(layout, key_columns, rows);
+    local = group_by_hashing(layout, words.keys());
   }
   if (local) {
     std::vector<ArrayPtr> entry_keys;
     for (const ArrayPtr& column : key_columns) entry_keys.push_back(by_entry(column));
-    keys_ = KeyWords(layout, entry_keys, local->first_rows.size());
+    words = KeyWords(layout, entry_keys, local->first_rows.size());
   }
-  sort_by_range();
-}
-
-void Parcel::sort_by_range() {
-  const KeySpan keys = keys_.keys();
-  places_.resize(keys.count);
-  std::array<uint32_t, kRanges> counts{};
-  for (size_t i = 0; i < keys.count; ++i) ++counts[places_[i] = keys.hash(i) >> (64 - kRangeBits)];
-  std::partial_sum(counts.begin(), counts.end(), range_starts_.begin() + 1);
-
-  auto next_places = range_starts_;
-  for (uint32_t& place : places_) place = next_places[place]++;
-  keys_.scatter(places_);
-  groups_.resize(keys.count);
-  is_new_.resize(keys.count);
+  places_.resize(words.keys().count);
+  keys_ = RangedKeys(std::move(words), places_);
+  groups_.resize(size());
+  is_new_.resize(size());
 }
 
 ArrayPtr Parcel::by_entry(const ArrayPtr& column) const {
@@ -96,9 +84,8 @@ uint64_t entry_count(std::span<const Parcel> parcels) {
   return count;
 }
 
-PartitionedGroups::PartitionedGroups(const KeyLayout& layout, uint64_t expected_entries) : layout_(layout) {
-  const size_t partitions = std::clamp<uint64_t>(expected_entries / work_sizes().partition_keys, 1, Parcel::kRanges);
-  partition_bits_ = std::bit_width(partitions - 1);
+PartitionedGroups::PartitionedGroups(const KeyLayout& layout, uint64_t expected_entries)
+    : layout_(layout), partition_bits_(partition_bits_for(expected_entries)) {
   for (size_t i = 0; i < size_t{1} << partition_bits_; ++i) tables_.emplace_back(layout);
 }
 
@@ -108,20 +95,15 @@ size_t PartitionedGroups::id_limit() const {
   return largest << partition_bits_;
 }
 
-std::pair<size_t, size_t> PartitionedGroups::share_of(const Parcel& parcel, size_t partition) const {
-  const size_t ranges = Parcel::kRanges >> partition_bits_;
-  const size_t first = parcel.range_starts_[partition * ranges];
-  return {first, parcel.range_starts_[(partition + 1) * ranges] - first};
-}
-
 void PartitionedGroups::add(std::span<Parcel> wave, Work& work, FunctionRef<void(const Share&)> fold) {
   parallel_for(work, tables_.size(), [&](size_t partition) {
     for (size_t i = 0; i < wave.size(); ++i) {
       Parcel& parcel = wave[i];
-      const auto [first, count] = share_of(parcel, partition);
-      if (count == 0) continue;
-      const std::span groups = std::span(parcel.groups_).subspan(first, count);
-      tables_[partition].add(parcel.keys_.keys().slice(first, count), groups.data(), &parcel.is_new_[first]);
+      const KeySpan keys = parcel.keys_.share(partition, partition_bits_);
+      if (keys.count == 0) continue;
+      const size_t first = parcel.keys_.first_place(partition, partition_bits_);
+      const std::span groups = std::span(parcel.groups_).subspan(first, keys.count);
+      tables_[partition].add(keys, groups.data(), &parcel.is_new_[first]);
       fold({i, partition, first, groups});
       for (const int bits = partition_bits_; GroupId & group : groups) group = group << bits | partition;
     }
@@ -160,13 +142,15 @@ void PartitionedGroups::find(const KeySpan& keys, GroupId* out) const {
   for (size_t first = 0; first < keys.count; first += kBlockKeys) {
     const KeySpan block = keys.slice(first, std::min(kBlockKeys, keys.count - first));
     for (size_t i = 0; i < block.count; ++i) {
-      tables[i] = &tables_[partition_of(block.hash(i))];
+      tables[i] = &tables_[partition_of(block.hash(i), partition_bits_)];
       tables[i]->prefetch_slot(block.hash(i));
     }
     for (size_t i = 0; i < block.count; ++i) tables[i]->prefetch_key(block.hash(i));
     for (size_t i = 0; i < block.count; ++i) {
       const uint32_t group = tables[i]->find({block[i], block.width});
-      out[first + i] = group == GroupTable::kAbsent ? group : group << partition_bits_ | partition_of(block.hash(i));
+      out[first + i] = group == GroupTable::kAbsent
+                           ? group
+                           : group << partition_bits_ | partition_of(block.hash(i), partition_bits_);
     }
   }
 }

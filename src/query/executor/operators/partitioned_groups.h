@@ -9,7 +9,6 @@
 // whatever the hashes, the waves and the number of lanes.
 #pragma once
 
-#include <array>
 #include <deque>
 #include <optional>
 #include <span>
@@ -19,6 +18,7 @@
 #include "base/work.h"
 #include "query/executor/operators/batch_groups.h"
 #include "query/executor/operators/group_table.h"
+#include "query/executor/operators/ranged_keys.h"
 
 namespace quorvane {
 
@@ -42,6 +42,9 @@ class Parcel {
   /// Returns the cell for each place, where the entries are the rows.
   ArrayPtr by_place(const ArrayPtr& column) const;
 
+  /// Gives up all but the keys.
+  RangedKeys keys() && { return std::move(keys_); }
+
   // These answer once the parcel has been added.
   GroupId group_of(uint32_t entry) const { return groups_[places_[entry]]; }
   void groups_of_rows(std::span<GroupId>) const;
@@ -53,17 +56,10 @@ class Parcel {
  private:
   friend class PartitionedGroups;
 
-  /// A partition has the keys of one range of hashes, or of several neighbours.
-  static constexpr int kRangeBits = 8;
-  static constexpr size_t kRanges = 1 << kRangeBits;
-
-  void sort_by_range();
-
   PoolVector<uint32_t> places_;
-  std::array<uint32_t, kRanges + 1> range_starts_{};
 
   // These have an element for each place.
-  KeyWords keys_;
+  RangedKeys keys_;
   PoolVector<GroupId> groups_;
   PoolVector<uint8_t> is_new_;
 };
@@ -103,9 +99,6 @@ class PartitionedGroups {
   struct alignas(64) Partition : GroupTable {
     using GroupTable::GroupTable;
   };
-
-  size_t partition_of(uint64_t hash) const { return hash >> 1 >> (63 - partition_bits_); }
-  std::pair<size_t, size_t> share_of(const Parcel&, size_t partition) const;
 
   const KeyLayout& layout_;
   int partition_bits_;

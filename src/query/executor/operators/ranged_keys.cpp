@@ -1,0 +1,26 @@
+#include "query/executor/operators/ranged_keys.h"
+
+#include <algorithm>
+#include <bit>
+#include <numeric>
+
+#include "query/executor/operators/work_sizes.h"
+
+namespace quorvane {
+
+int partition_bits_for(uint64_t keys) {
+  return std::bit_width(std::clamp<uint64_t>(keys / work_sizes().partition_keys, 1, 1 << kRangeBits) - 1);
+}
+
+RangedKeys::RangedKeys(KeyWords words, std::span<uint32_t> places) : keys_(std::move(words)) {
+  const KeySpan keys = keys_.keys();
+  std::array<uint32_t, 1 << kRangeBits> counts{};
+  for (size_t i = 0; i < keys.count; ++i) ++counts[places[i] = partition_of(keys.hash(i), kRangeBits)];
+  std::partial_sum(counts.begin(), counts.end(), starts_.begin() + 1);
+
+  auto next_places = starts_;
+  for (uint32_t& place : places) place = next_places[place]++;
+  keys_.scatter(places);
+}
+
+}  // namespace quorvane
