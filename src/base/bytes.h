@@ -8,6 +8,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/strings.h"
+
 namespace quorvane {
 
 static_assert(std::endian::native == std::endian::little, "files are read and written with memcpy");
@@ -49,6 +51,21 @@ class ByteReader {
   template <class Length>
   std::string_view sized_bytes() {
     return bytes(read<Length>());
+  }
+
+  /// Does the same, and fails unless they are UTF-8.
+  template <class Length>
+  std::string_view text() {
+    std::string_view text = sized_bytes<Length>();
+    if (!is_utf8(text)) fail();
+    return text;
+  }
+
+  /// Reads a byte, and fails unless it is 0 or 1.
+  bool flag() {
+    auto byte = read<uint8_t>();
+    if (byte > 1) fail();
+    return byte;
   }
 
   /// Names the error for what is read from here on.

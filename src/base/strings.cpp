@@ -1,5 +1,8 @@
 #include "base/strings.h"
 
+#include <unicode/locid.h>
+#include <unicode/unistr.h>
+
 #include <simdjson.h>
 
 #include <algorithm>
@@ -41,6 +44,11 @@ std::string ascii_upper(std::string_view text) {
   std::string upper(text);
   for (char& c : upper) c = ascii_upper(c);
   return upper;
+}
+
+std::string unicode_lower(std::string_view text) {
+  std::string lower;
+  return icu::UnicodeString::fromUTF8(text).toLower(icu::Locale::getRoot()).toUTF8String(lower);
 }
 
 bool equals_ignoring_case(std::string_view a, std::string_view b) {

@@ -1,4 +1,4 @@
-// Small operations on text that know only ASCII and the shape of UTF-8.
+// Small operations on text. Unless they say otherwise, they know only ASCII and the shape of UTF-8.
 #pragma once
 
 #include <concepts>
@@ -53,6 +53,8 @@ constexpr char ascii_upper(char c) { return c >= 'a' && c <= 'z' ? char(c - 32) 
 
 std::string ascii_lower(std::string_view);
 std::string ascii_upper(std::string_view);
+/// Knows the letters of all scripts.
+std::string unicode_lower(std::string_view);
 bool equals_ignoring_case(std::string_view, std::string_view);
 
 /// Returns the text without the Unicode white space at its ends.

@@ -294,6 +294,11 @@ ArrayPtr fit(std::span<const Value> cells, const Column& column, size_t stride) 
                    column);
 }
 
+ArrayPtr fit_repeated(const Value& value, int64_t rows, const Column& column) {
+  Value cell = fit(value, column);
+  return fit_cells([&](int64_t) -> const Value& { return cell; }, rows, column);
+}
+
 Value fit(const Value& value, const Column& column) {
   if (value.is_null()) return value;
   std::string converted;

@@ -31,6 +31,9 @@ ArrayPtr fit(const ArrayPtr&, const Column&);
 /// whose cells lie row after row.
 ArrayPtr fit(std::span<const Value>, const Column&, size_t stride = 1);
 
+/// Returns an array that holds the value in every row.
+ArrayPtr fit_repeated(const Value&, int64_t rows, const Column&);
+
 /// Returns one cell in the kind that the column is read in: boolean, int64, float64, string, date, timestamp, binary,
 /// blob or fixed_list, or NULL.
 Value fit(const Value&, const Column&);

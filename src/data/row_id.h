@@ -18,4 +18,11 @@ using RowIds = std::vector<RowId>;
 constexpr uint64_t number_of(RowId id) { return static_cast<uint64_t>(id); }
 constexpr uint64_t number_of(RowPosition position) { return static_cast<uint64_t>(position); }
 
+/// Returns so many ids that follow `last` without a gap.
+inline RowIds ids_after(RowId last, uint64_t count) {
+  RowIds ids(count);
+  for (uint64_t i = 0; i < count; ++i) ids[i] = RowId{number_of(last) + 1 + i};
+  return ids;
+}
+
 }  // namespace quorvane

@@ -18,6 +18,15 @@ size_t TableSchema::add_column(Column column) {
   return columns.size() - 1;
 }
 
+bool TableSchema::has_constraints() const {
+  return std::ranges::any_of(columns, [](const Column& column) { return column.constraints != ColumnConstraints{}; });
+}
+
+bool TableSchema::extends(const TableSchema& earlier) const {
+  auto same = [](const Column& a, const Column& b) { return a.name == b.name && same_column_type(a.type, b.type); };
+  return std::ranges::mismatch(earlier.columns, columns, same).in1 == earlier.columns.end();
+}
+
 void TableSchema::add_vector_derivation(VectorDerivation derivation) {
   const auto& [source_name, target_name, version] = derivation;
   if (source_name == target_name)

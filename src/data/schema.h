@@ -76,6 +76,12 @@ struct TableSchema {
   /// Appends the derivation, or throws if its columns are missing, of the wrong types, or the target has one.
   void add_vector_derivation(VectorDerivation);
 
+  /// Tells whether any column has a constraint or a default.
+  bool has_constraints() const;
+
+  /// Tells whether this schema begins with the columns of the earlier one, by their names and types.
+  bool extends(const TableSchema& earlier) const;
+
   bool operator==(const TableSchema&) const = default;
 };
 
