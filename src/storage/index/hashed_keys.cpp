@@ -8,6 +8,7 @@
 #include <numeric>
 
 #include "base/error.h"
+#include "base/hash.h"
 #include "base/numbers.h"
 #include "data/take_rows.h"
 
@@ -32,12 +33,6 @@ uint64_t word_of_float(double number) {
   if (std::abs(number) < 2) return std::llround(number * kGridSteps);
   if (int64_t integer = saturate<int64_t>(number); equals_integer(number, integer)) return integer;
   return std::isnan(number) ? 0 : std::bit_cast<uint64_t>(number);
-}
-
-uint64_t mix(uint64_t so_far, uint64_t word) {
-  uint64_t hash = (so_far ^ word) * 0x9E3779B97F4A7C15;
-  hash = (hash ^ hash >> 32) * 0xD6E8FEB86659FD93;
-  return hash ^ hash >> 32;
 }
 
 }  // namespace
@@ -81,7 +76,7 @@ std::string_view Keys::Part::bytes(uint32_t row) const {
 }
 
 uint64_t Keys::Part::word(uint32_t row) const {
-  if (family >= Family::text) return std::hash<std::string_view>{}(bytes(row));
+  if (family >= Family::text) return hash_bytes(bytes(row));
   return family == Family::floating ? word_of_float(floating(row)) : word_of_integer(integer(row));
 }
 
@@ -107,13 +102,22 @@ bool Keys::has_null(uint32_t row) const {
 }
 
 uint64_t Keys::hash(uint32_t row) const {
-  uint64_t hash = 0;
-  for (const Part& part : parts_) hash = mix(hash, part.word(row));
-  return hash;
+  uint64_t hash = kHashSeed;
+  for (const Part& part : parts_) hash = hash_step(hash, part.word(row));
+  return hash_end(hash);
+}
+
+std::optional<std::pair<int64_t, int64_t>> Keys::integer_bounds() const {
+  const Part& part = parts_.front();
+  if (part.family == Family::floating || part.family >= Family::text) return std::nullopt;
+  std::pair<int64_t, int64_t> bounds{INT64_MAX, INT64_MIN};
+  for (uint32_t row = 0; row < size_; ++row)
+    if (!has_null(row)) bounds = {std::min(bounds.first, part.integer(row)), std::max(bounds.second, part.integer(row))};
+  return bounds;
 }
 
 void Keys::for_each_hash_of_equals(uint32_t row, FunctionRef<void(uint64_t)> visit) const {
-  if (!has_null(row)) visit_hashes(row, 0, 0, visit);
+  if (!has_null(row)) visit_hashes(row, 0, kHashSeed, visit);
 }
 
 void Keys::visit_hashes(uint32_t row, size_t first, uint64_t so_far, FunctionRef<void(uint64_t)> visit) const {
@@ -123,11 +127,11 @@ void Keys::visit_hashes(uint32_t row, size_t first, uint64_t so_far, FunctionRef
     if (part.family == Family::floating && std::abs(part.floating(row)) <= 1) {
       for (double step : {-kFloatTolerance, kFloatTolerance})
         if (uint64_t neighbour = word_of_float(part.floating(row) + step); neighbour != word)
-          visit_hashes(row, i + 1, mix(so_far, neighbour), visit);
+          visit_hashes(row, i + 1, hash_step(so_far, neighbour), visit);
     }
-    so_far = mix(so_far, word);
+    so_far = hash_step(so_far, word);
   }
-  visit(so_far);
+  visit(hash_end(so_far));
 }
 
 bool Keys::equal(uint32_t row, const Keys& other, uint32_t other_row) const {

@@ -25,6 +25,9 @@ class Keys {
   bool has_null(uint32_t row) const;
   uint64_t hash(uint32_t row) const;
 
+  /// Returns the lowest and highest number in the first part, if it holds integers, dates or timestamps.
+  std::optional<std::pair<int64_t, int64_t>> integer_bounds() const;
+
   /// Visits every hash that an equal key may have. There is more than one only for a few floats.
   void for_each_hash_of_equals(uint32_t row, FunctionRef<void(uint64_t)>) const;
 

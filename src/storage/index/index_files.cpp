@@ -12,6 +12,7 @@ namespace quorvane {
 namespace {
 
 constexpr std::string_view kCatalogExtension = ".idxcat";
+constexpr std::string_view kUnreadable = "it ends too soon, or holds a wrong text or flag";
 constexpr uint8_t kCompositeFormat = 1;
 
 enum class KeyTag : uint32_t { null, boolean, integer, unsigned_integer, floating, text, bytes, composite };
@@ -22,17 +23,7 @@ void require(bool holds, std::string_view fault) {
   if (!holds) throw Error{ErrorKind::invalid_data, fault};
 }
 
-std::string read_text(ByteReader& reader) {
-  std::string_view text = reader.sized_bytes<uint64_t>();
-  require(is_utf8(text), "a text is not UTF-8");
-  return std::string(text);
-}
-
-bool read_flag(ByteReader& reader) {
-  auto byte = reader.read<uint8_t>();
-  require(byte <= 1, "a flag is neither 0 nor 1");
-  return byte;
-}
+std::string read_text(ByteReader& reader) { return std::string(reader.text<uint64_t>()); }
 
 // The catalog
 
@@ -43,7 +34,7 @@ IndexDefinition read_definition(ByteReader& reader) {
   std::string first_column = read_text(reader);
   index.kind = reader.read<IndexKind>();
   require(index.kind <= IndexKind::hash, "unknown kind of index");
-  index.unique = read_flag(reader);
+  index.unique = reader.flag();
   auto data_type = reader.read<uint32_t>();
   require(data_type < kDataTypes.size(), "unknown data type");
   index.data_type = static_cast<DataType>(data_type);
@@ -82,7 +73,7 @@ Value read_key_part(ByteReader& reader) {
     case KeyTag::null:
       return {};
     case KeyTag::boolean:
-      return Value::boolean(read_flag(reader));
+      return Value::boolean(reader.flag());
     case KeyTag::integer:
     case KeyTag::unsigned_integer:
       return Value::int64(reader.read<int64_t>());
@@ -140,9 +131,9 @@ void write_key(ByteWriter& writer, std::string_view key, size_t parts) {
 }
 
 IndexRun parse_index_file(std::string_view bytes, std::span<const ValueKind> kinds) {
-  ByteReader reader(bytes, "the file ends too soon");
+  ByteReader reader(bytes, kUnreadable);
   read_text(reader);
-  read_flag(reader);
+  reader.flag();
   IndexRun run;
   for (auto keys = reader.read<uint64_t>(); keys > 0; --keys) {
     std::string key = read_key(reader, kinds);
@@ -192,7 +183,7 @@ IndexDefinitions read_index_catalog(const Path& table) {
   std::optional<std::string> bytes = read_file(path);
   if (!bytes) return {};
   try {
-    ByteReader reader(*bytes, "the file ends too soon");
+    ByteReader reader(*bytes, kUnreadable);
     IndexDefinitions definitions;
     for (auto count = reader.read<uint64_t>(); count > 0; --count) {
       definitions.push_back(read_definition(reader));

@@ -1,0 +1,110 @@
+#include "storage/index/find_keys.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "base/lazy.h"
+#include "base/parallel.h"
+#include "base/sorted.h"
+#include "storage/scan/segment_reader.h"
+
+namespace quorvane {
+namespace {
+
+/// Is the number of keys from which on it pays to wake other threads.
+constexpr uint32_t kParallelKeys = 256;
+
+class KeySearch {
+ public:
+  KeySearch(const Snapshot& snapshot, std::span<const int> columns, const HashedKeys& keys, Work& work)
+      : schema_(*snapshot.schema), columns_(columns), keys_(keys), bounds_(keys.keys().integer_bounds()), work_(work) {}
+
+  std::vector<KeyMatch> in(const SegmentView& view) const {
+    if (is_ruled_out(view)) return {};
+    if (columns_.size() == 1 && keys_.keys().size() < view.segment->rows()) return verify(view, candidates(view));
+    std::vector<uint32_t> all_rows(view.segment->rows());
+    std::iota(all_rows.begin(), all_rows.end(), 0);
+    return verify(view, all_rows);
+  }
+
+ private:
+  bool is_ruled_out(const SegmentView& view) const {
+    if (view.live_rows == 0) return true;
+    int column = columns_.front();
+    if (!bounds_ || view.is_patched(column)) return false;
+    if (column != kIdColumn && traits(schema_.columns[column].type).physical != PhysicalType::int64) return false;
+    const Zone* zone = view.segment->zone(column);
+    return zone && (zone->max < bounds_->first || zone->min > bounds_->second);
+  }
+
+  /// Returns ascending rows, among which are all that match.
+  std::vector<uint32_t> candidates(const SegmentView& view) const {
+    int column = columns_.front();
+    const auto& filter = view.segment->derived<KeyFilter>(column, [&] {
+      SegmentView stored{view.segment};
+      return KeyFilter(Keys(SegmentReader(schema_, stored, work_).values(column, {0, view.segment->rows()})));
+    });
+    const StagedCells* staged = view.staged_cells(column);
+    std::vector<uint32_t> rows = staged ? staged->rows : std::vector<uint32_t>();
+    for (uint64_t hash : hashes()) {
+      filter.for_each_candidate(hash, [&](uint32_t row) {
+        rows.push_back(row);
+        return true;
+      });
+    }
+    return sorted_without_repeats(std::move(rows));
+  }
+
+  const std::vector<uint64_t>& hashes() const {
+    return hashes_.get([&] {
+      std::vector<uint64_t> hashes;
+      for (uint32_t row = 0; row < keys_.keys().size(); ++row)
+        keys_.keys().for_each_hash_of_equals(row, [&](uint64_t hash) { hashes.push_back(hash); });
+      return sorted_without_repeats(std::move(hashes));
+    });
+  }
+
+  std::vector<KeyMatch> verify(const SegmentView& view, std::span<const uint32_t> rows) const {
+    std::vector<KeyMatch> matches;
+    SegmentReader reader(schema_, view, work_);
+    while (!rows.empty()) {
+      int64_t first = rows.front();
+      std::vector<uint16_t> picked;
+      for (; !rows.empty() && rows.front() < first + kPickableRows; rows = rows.subspan(1))
+        if (!view.is_deleted(rows.front())) picked.push_back(static_cast<uint16_t>(rows.front() - first));
+      if (picked.empty()) continue;
+      Rows block{first, std::ssize(picked), picked.data()};
+      std::vector<ArrayPtr> parts;
+      for (int column : columns_) parts.push_back(reader.values(column, block));
+      Keys stored(parts);
+      for (uint32_t i = 0; i < stored.size(); ++i)
+        if (auto key = keys_.find(stored, i)) matches.push_back({*key, view.segment->id(static_cast<uint32_t>(block[i]))});
+    }
+    return matches;
+  }
+
+  const TableSchema& schema_;
+  std::span<const int> columns_;
+  const HashedKeys& keys_;
+  std::optional<std::pair<int64_t, int64_t>> bounds_;
+  Lazy<std::vector<uint64_t>> hashes_;
+  Work& work_;
+};
+
+}  // namespace
+
+std::vector<KeyMatch> find_keys(const Snapshot& snapshot, std::span<const int> columns, const HashedKeys& keys,
+                                Work& work) {
+  KeySearch search(snapshot, columns, keys, work);
+  std::vector<KeyMatch> matches;
+  auto append = [&](const std::vector<KeyMatch>& more) { matches.insert(matches.end(), more.begin(), more.end()); };
+  if (columns.size() == 1 && keys.keys().size() < kParallelKeys) {
+    for (const SegmentView& view : snapshot.segments) append(search.in(view));
+    return matches;
+  }
+  auto in_segment = [&](size_t segment) { return search.in(snapshot.segments[segment]); };
+  std::ranges::for_each(map_ordered(work, snapshot.segments.size(), in_segment), append);
+  return matches;
+}
+
+}  // namespace quorvane

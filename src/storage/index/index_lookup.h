@@ -1,0 +1,46 @@
+// Asks a table's indexes for the rows of a snapshot that hold certain values.
+//
+// An answer is the rows that a scan would find, in the order of their keys, where NaN equals itself and stands above
+// all numbers. No answer means that no index can tell, not that there are no rows: there is none for these columns, or
+// a value is NULL or cannot be brought to its column's type.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <span>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "storage/scan/filter.h"
+#include "storage/table.h"
+
+namespace quorvane {
+
+/// Asks for the rows that equal one of the values, value by value, or for those within a range.
+using IndexLookup = std::variant<OneOf<Value>, Range<Value>>;
+
+/// Gives the values that columns are known to equal.
+using KnownValues = std::map<std::string, Value>;
+
+struct ColumnRange {
+  std::string column;
+  Range<Value> range;
+};
+
+/// Tells whether the column has an index of its own; with `ordered`, one that answers ranges.
+bool column_has_usable_index(Table&, const TableSchema&, std::string_view column, bool ordered);
+
+std::optional<RowIds> index_lookup_predicate(Table&, const SnapshotPtr&, const std::string& column, const IndexLookup&,
+                                             Work&);
+
+/// Uses the index over exactly these columns, two or more, whose values are all known.
+std::optional<RowIds> index_lookup_full_key(Table&, const SnapshotPtr&, std::span<const std::string> columns,
+                                            const KnownValues&, Work&);
+
+/// Uses the index over exactly these columns, of which the first but not all are known. The range counts only if its
+/// column is the first unknown one. A hash index then declines; else it answers with ascending ids.
+std::optional<RowIds> index_lookup_prefix(Table&, const SnapshotPtr&, std::span<const std::string> columns,
+                                          const KnownValues&, const std::optional<ColumnRange>&, Work&);
+
+}  // namespace quorvane
