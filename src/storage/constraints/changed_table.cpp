@@ -1,0 +1,54 @@
+#include "storage/constraints/changed_table.h"
+
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/sorted.h"
+#include "data/concatenate.h"
+#include "storage/scan/read.h"
+#include "storage/scan/segment_reader.h"
+
+namespace quorvane {
+
+const SnapshotPtr& ChangedTable::after() const {
+  if (after_) return after_;
+  ChangeSet with_ids = change_;
+  if (with_ids.insert_ids.empty()) with_ids.insert_ids = ids_after(before_->highest_id(), inserted_rows());
+  return after_ = before_->with(with_ids);
+}
+
+int64_t ChangedTable::inserted_rows() const { return change_.inserts ? change_.inserts->num_rows() : 0; }
+
+BatchPtr ChangedTable::inserted(std::span<const int> columns) const {
+  if (inserted_rows() == 0) return nullptr;
+  return take(change_.inserts->SelectColumns({columns.begin(), columns.end()}));
+}
+
+RowIds ChangedTable::updated_ids(std::span<const int> columns) const {
+  RowIds ids;
+  for (const Updates& updates : change_.updates)
+    if (std::ranges::count(columns, updates.column)) ids.insert(ids.end(), updates.ids.begin(), updates.ids.end());
+  return sorted_without_repeats(std::move(ids));
+}
+
+BatchPtr ChangedTable::updated(std::span<const int> columns) const {
+  RowIds ids = updated_ids(columns);
+  if (ids.empty()) return nullptr;
+  return read(*after(), {{columns.begin(), columns.end()}, std::span<const RowId>(ids)}, work_);
+}
+
+RowIds ChangedTable::leaving_ids(std::span<const int> columns) const {
+  RowIds ids = updated_ids(columns);
+  ids.insert(ids.end(), change_.deletes.begin(), change_.deletes.end());
+  return sorted_without_repeats(std::move(ids));
+}
+
+BatchPtr ChangedTable::arriving(std::span<const int> columns) const {
+  std::array parts{inserted(columns), updated(columns)};
+  if (!parts[0] || !parts[1]) return parts[0] ? parts[0] : parts[1];
+  return concatenate(schema_of_columns(schema(), columns), parts, work_);
+}
+
+}  // namespace quorvane

@@ -1,0 +1,52 @@
+// A table together with a change that is about to be made to it, as constraints look at them.
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "base/work.h"
+#include "storage/table.h"
+
+namespace quorvane {
+
+class ChangedTable {
+ public:
+  /// Takes a conformed change, which must outlive it and must not update or delete rows that it inserts. `given` names
+  /// the columns that the inserted rows came with, and may be null if there are none.
+  ChangedTable(TablePtr table, SnapshotPtr before, const ChangeSet& change, ArrowSchemaPtr given, Work& work)
+      : table_(std::move(table)), before_(std::move(before)), change_(change), given_(std::move(given)), work_(work) {}
+
+  const TablePtr& table() const { return table_; }
+  const TableSchema& schema() const { return change_.schema ? *change_.schema : *before_->schema; }
+  const SnapshotPtr& before() const { return before_; }
+  /// Returns the table as it will be. The inserted rows may get other ids than they have here.
+  const SnapshotPtr& after() const;
+
+  int64_t inserted_rows() const;
+  const arrow::Schema& given() const { return *given_; }
+  /// Returns columns of the inserted rows, or null if there are none.
+  BatchPtr inserted(std::span<const int> columns) const;
+
+  const RowIds& deleted_ids() const { return change_.deletes; }
+  /// Returns the ascending ids of the rows in which one of the columns is set.
+  RowIds updated_ids(std::span<const int> columns) const;
+  /// Returns these columns of those rows as they will be, or null if there are none.
+  BatchPtr updated(std::span<const int> columns) const;
+
+  /// Returns the ascending ids of the rows whose present values in these columns will not count any more.
+  RowIds leaving_ids(std::span<const int> columns) const;
+  /// Returns what takes their place: the columns of the inserted rows, then of the updated ones. It may be null.
+  BatchPtr arriving(std::span<const int> columns) const;
+
+  Work& work() const { return work_; }
+
+ private:
+  TablePtr table_;
+  SnapshotPtr before_;
+  mutable SnapshotPtr after_;
+  const ChangeSet& change_;
+  ArrowSchemaPtr given_;
+  Work& work_;
+};
+
+}  // namespace quorvane
