@@ -21,6 +21,8 @@ class KeptSnapshots {
   /// Returns the kept snapshot. If there is none, or the table was created since, it keeps and returns the newest.
   SnapshotPtr snapshot(const TablePtr&);
 
+  bool keeps(const TablePtr&) const;
+
   /// Lets go of a table, so that the next `snapshot` gives the newest.
   void forget(const TablePtr&);
 };

@@ -55,6 +55,9 @@ struct Snapshot {
   /// Differs between snapshots whose ids have nothing to do with each other: CREATE, DROP and TRUNCATE move it.
   uint64_t life = 0;
 
+  /// Returns the highest id of any stored row, deleted or not; or 0.
+  RowId highest_id() const;
+
   /// Returns where the live row with this id is.
   std::optional<RowPlace> locate(RowId) const;
 

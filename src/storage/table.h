@@ -57,6 +57,13 @@ class Table : public std::enable_shared_from_this<Table> {
   /// Gives back the ids from `first` to `last` if nobody has taken any since, and tells whether it did.
   bool give_back_ids(RowId first, RowId last, uint64_t life);
 
+  /// Returns the AUTOINCREMENT number up to which open transactions, of any process, have drawn numbers; or 0.
+  int64_t reserved_numbers();
+  /// Needs the table's lock.
+  void reserve_numbers(int64_t last);
+  /// Goes back to `before` if `last` is still the last number reserved.
+  void give_back_numbers(int64_t before, int64_t last);
+
   /// Saves the unsaved rows, and puts every file written since the last flush on stable storage.
   void flush(Work&);
   Unflushed unflushed();

@@ -1,0 +1,75 @@
+// What an open transaction has done to one table. The changes lie in a snapshot of its own, which its queries read;
+// beside it stand only the ids that were touched.
+#pragma once
+
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/work.h"
+#include "storage/table.h"
+
+namespace quorvane {
+
+class PendingTable {
+ public:
+  /// Is a state to come back to.
+  struct Mark {
+    SnapshotPtr view;
+    size_t inserted = 0, updated = 0, deleted = 0;  // These count the entries of the lists that are in force.
+  };
+
+  PendingTable(TablePtr table, SnapshotPtr base) : table_(std::move(table)), base_(base), now_{std::move(base)} {}
+  PendingTable(const PendingTable&) = delete;
+  /// Gives back the ids and numbers that no committed row has, if they are still the last ones.
+  ~PendingTable();
+
+  const TablePtr& table() const { return table_; }
+  const SnapshotPtr& base() const { return base_; }
+  const SnapshotPtr& view() const { return now_.view; }
+  bool is_changed() const { return now_.inserted + now_.updated + now_.deleted > 0; }
+
+  /// Completes and conforms the change, whose ids name live rows, and makes it in the view. After an error nothing
+  /// has changed. Constraints are not looked at.
+  void change(ChangeSet, Work&);
+
+  const Mark& mark() const { return now_; }
+  void go_back(Mark mark) { now_ = std::move(mark); }
+
+  /// Returns the ascending ids of the rows of the base that were updated or deleted.
+  RowIds written_ids() const;
+
+  /// Returns one change that leads from the base to the view. Its inserts have the columns that any statement gave.
+  ChangeSet net_change(Work&) const;
+
+  /// Says that the inserted rows may have reached the table, so that their ids are not given back.
+  void keep_ids() { kept_ids_ = now_.inserted; }
+
+ private:
+  struct UpdatedCell {
+    int column;
+    RowId id;
+    auto operator<=>(const UpdatedCell&) const = default;
+  };
+
+  /// Is the stretch of AUTOINCREMENT numbers that this transaction reserved last.
+  struct Reservation {
+    int64_t after = 0, last = 0;
+  };
+
+  BatchPtr completed(BatchPtr rows, Work&);
+  RowIds next_ids(size_t count);
+  bool is_inserted(RowId) const;
+
+  TablePtr table_;
+  SnapshotPtr base_;
+  Mark now_;
+  RowIds ids_;  // They ascend. Those behind the inserted ones were rolled back and are used again.
+  std::vector<UpdatedCell> updated_;
+  RowIds deleted_;
+  std::set<int> given_columns_;
+  size_t kept_ids_ = 0;
+  Reservation numbers_;
+};
+
+}  // namespace quorvane

@@ -1,0 +1,145 @@
+#include "txn/transaction.h"
+
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <ranges>
+
+#include "data/storage_error.h"
+#include "storage/constraints/check.h"
+#include "storage/constraints/foreign_keys.h"
+#include "storage/table_locks.h"
+
+namespace quorvane {
+namespace {
+
+/// Is the change to one table, ready for the table as it is under the lock.
+struct PreparedChange {
+  PendingTable& pending;
+  SnapshotPtr now;
+  RowIds written;
+  ArrowSchemaPtr given;
+  ChangeSet change;
+};
+
+PreparedChange prepare(PendingTable& pending, Work& work) {
+  Table& table = *pending.table();
+  const Snapshot& base = *pending.base();
+  SnapshotPtr now = table.snapshot();
+  if (!now->schema->extends(*base.schema))
+    throw Error{ErrorKind::would_block, "The columns of table '", table.name(), "' were changed during the transaction"};
+  RowIds written = pending.written_ids();
+  check_write_conflicts(table, base, *now, written);
+
+  ChangeSet change = pending.net_change(work);
+  if (now->life != base.life && change.inserts) change.insert_ids = table.take_ids(change.insert_ids.size());
+  ArrowSchemaPtr given = change.inserts ? change.inserts->schema() : nullptr;
+  return {pending, now, std::move(written), std::move(given), conform(std::move(change), *now->schema)};
+}
+
+void check(std::span<const PreparedChange> prepared, Work& work) {
+  std::vector<ChangedTable> changes;
+  for (const auto& [pending, now, written, given, change] : prepared)
+    changes.emplace_back(pending.table(), now, change, given, work);
+  check_constraints(changes);
+}
+
+}  // namespace
+
+std::list<PendingTable>::iterator Transaction::find(const TablePtr& table) {
+  return std::ranges::find(tables_, table, &PendingTable::table);
+}
+
+SnapshotPtr Transaction::snapshot(const TablePtr& table) {
+  auto pending = find(table);
+  return pending == tables_.end() ? kept_.snapshot(table) : pending->view();
+}
+
+std::vector<SnapshotPtr> Transaction::see_together(const std::vector<TablePtr>& tables, Work& work) {
+  TableLocks locks(tables, work);
+  std::vector<SnapshotPtr> snapshots;
+  for (const TablePtr& table : tables) {
+    kept_.forget(table);
+    snapshots.push_back(kept_.snapshot(table));
+  }
+  return snapshots;
+}
+
+void Transaction::require_writable() const {
+  if (read_only_) throw Error{ErrorKind::permission_denied, "Cannot write in a read-only transaction"};
+}
+
+void Transaction::change(const TablePtr& table, ChangeSet change, uint64_t count, Work& work) {
+  if (!change.inserts && change.updates.empty() && change.deletes.empty()) return;
+  require_writable();
+  auto pending = find(table);
+  if (pending == tables_.end()) pending = tables_.emplace(pending, table, kept_.snapshot(table));
+  pending->change(std::move(change), work);
+  count_ += count;
+}
+
+bool Transaction::has_changed(const TablePtr& table) const {
+  auto pending = std::ranges::find(tables_, table, &PendingTable::table);
+  return pending != tables_.end() && pending->is_changed();
+}
+
+void Transaction::forget(const TablePtr& table) {
+  kept_.forget(table);
+  auto pending = find(table);
+  if (pending == tables_.end()) return;
+  for (Savepoint& savepoint : savepoints_)
+    std::erase_if(savepoint.marks, [&](const auto& mark) { return mark.first == &*pending; });
+  tables_.erase(pending);
+}
+
+void Transaction::savepoint(std::string_view name) {
+  Savepoint savepoint{std::string(name), count_, {}};
+  for (const PendingTable& pending : tables_) savepoint.marks.emplace_back(&pending, pending.mark());
+  savepoints_.push_back(std::move(savepoint));
+}
+
+std::vector<Transaction::Savepoint>::iterator Transaction::savepoint_named(std::string_view name) {
+  auto found = std::ranges::find(savepoints_.rbegin(), savepoints_.rend(), name, &Savepoint::name);
+  if (found == savepoints_.rend()) throw Error{ErrorKind::not_found, "Savepoint '", name, "' not found"};
+  return found.base() - 1;
+}
+
+void Transaction::release(std::string_view name) { savepoints_.erase(savepoint_named(name)); }
+
+void Transaction::roll_back_to(std::string_view name) {
+  savepoints_.erase(savepoint_named(name) + 1, savepoints_.end());
+  const auto& [_, count, marks] = savepoints_.back();
+  count_ = count;
+  for (PendingTable& pending : tables_) {
+    auto found = std::ranges::find(marks, &pending, [](const auto& mark) { return mark.first; });
+    pending.go_back(found == marks.end() ? PendingTable::Mark{pending.base()} : found->second);
+  }
+}
+
+uint64_t Transaction::commit(FunctionRef<OpenTransactionIds()> others, Work& work) {
+  auto changed = tables_ | std::views::filter(&PendingTable::is_changed);
+  if (changed.empty()) return count_;
+  std::optional<TableLocks> locks;
+  std::vector<PreparedChange> prepared;
+  try {
+    std::vector<TablePtr> related;
+    for (const PendingTable& pending : changed) std::ranges::copy(related_tables(pending.table()), back_inserter(related));
+    locks.emplace(std::move(related), work);
+    for (PendingTable& pending : changed) prepared.push_back(prepare(pending, work));
+    check(prepared, work);
+  } catch (const Error& error) {
+    throw CommitError(id_, CommitOutcome::not_committed, error);
+  }
+
+  std::vector<TableChanges> changes;
+  for (PreparedChange& one : prepared) {
+    one.pending.keep_ids();
+    changes.push_back({one.pending.table(), {std::move(one.change)}});
+  }
+  commit_changes(id_, std::move(changes), work);
+  for (PreparedChange& one : prepared)
+    remember_commit(*one.pending.table(), id_, one.now->epoch, std::move(one.written), others());
+  return count_;
+}
+
+}  // namespace quorvane

@@ -1,0 +1,70 @@
+// One open transaction: the tables as they were when it began, with its own changes laid over them. Nothing reaches a
+// table before `commit`, and no lock is held between statements. One thread uses it at a time.
+#pragma once
+
+#include <list>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "storage/commit.h"
+#include "txn/conflicts.h"
+#include "txn/pending_table.h"
+
+namespace quorvane {
+
+class Transaction {
+ public:
+  Transaction(uint64_t id, bool read_only) : id_(id), read_only_(read_only) {}
+
+  /// Returns the table as the transaction sees it.
+  SnapshotPtr snapshot(const TablePtr&);
+
+  /// Tells whether it is settled already which state of the table the transaction sees.
+  bool has_seen(const TablePtr& table) const { return kept_.keeps(table); }
+
+  /// Settles anew on states of one moment, for tables that only the running statement has seen.
+  std::vector<SnapshotPtr> see_together(const std::vector<TablePtr>&, Work&);
+
+  /// Throws if the transaction is read-only.
+  void require_writable() const;
+
+  /// Makes a change whose ids name live rows of `snapshot(table)`. A value that doesn't fit is refused at once, and
+  /// then nothing has changed; constraints are checked by `commit`, which returns the sum of the counts.
+  void change(const TablePtr&, ChangeSet, uint64_t count, Work&);
+
+  bool has_changed(const TablePtr&) const;
+  /// Drops the changes to a table, for savepoints too, and sees its newest state from now on.
+  void forget(const TablePtr&);
+
+  // A name may be used again, and then means the newest savepoint that has it.
+
+  void savepoint(std::string_view name);
+  /// Removes only this savepoint.
+  void release(std::string_view name);
+  /// Undoes what came after the savepoint, which stays.
+  void roll_back_to(std::string_view name);
+
+  /// Checks all changes and makes them in one step. Every failure is a CommitError. Nothing may follow it.
+  uint64_t commit(FunctionRef<OpenTransactionIds()> others, Work&);
+
+ private:
+  struct Savepoint {
+    std::string name;
+    uint64_t count;
+    std::vector<std::pair<const PendingTable*, PendingTable::Mark>> marks;
+  };
+
+  std::list<PendingTable>::iterator find(const TablePtr&);
+  std::vector<Savepoint>::iterator savepoint_named(std::string_view);
+
+  const uint64_t id_;
+  const bool read_only_;
+  KeptSnapshots kept_;
+  std::list<PendingTable> tables_;
+  std::vector<Savepoint> savepoints_;
+  uint64_t count_ = 0;
+};
+
+}  // namespace quorvane

@@ -1,0 +1,54 @@
+// The place of a session's open transaction. Any thread may use it; statements in a transaction take turns.
+//
+// A transaction that has been idle for too long ends at its next statement, or when a writing one begins anywhere in
+// the process. The slot goes on refusing statements until COMMIT, ROLLBACK or BEGIN, so that none of those that were
+// meant for the transaction runs without it. In a forked child the slot is empty.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "base/function_ref.h"
+#include "base/work.h"
+
+namespace quorvane {
+
+class Transaction;
+
+class TransactionSlot {
+ public:
+  explicit TransactionSlot(std::chrono::seconds idle_limit = std::chrono::seconds(30)) : idle_limit_(idle_limit) {}
+  /// Rolls back.
+  ~TransactionSlot();
+
+  /// Returns the id of the transaction, if there is one.
+  std::optional<uint64_t> id() const;
+
+  /// Rolls back the transaction that is open, begins one, and returns its id.
+  uint64_t begin(bool read_only);
+
+  /// Runs a statement with the transaction, or with null if there is none. Its idle time counts from the end.
+  void run(FunctionRef<void(Transaction*)> statement);
+
+  /// Ends the transaction, also if that fails with a CommitError. Returns nothing if there is none.
+  std::optional<uint64_t> commit(Work&);
+
+  /// Ends the transaction and tells whether there was one.
+  bool roll_back();
+
+ private:
+  struct Open;
+  class Registry;
+
+  std::shared_ptr<Open> current() const;
+  std::shared_ptr<Open> exchange(std::shared_ptr<Open>);
+
+  const std::chrono::seconds idle_limit_;
+  mutable std::mutex mutex_;
+  std::shared_ptr<Open> open_;
+};
+
+}  // namespace quorvane
