@@ -86,7 +86,11 @@ Findings examine(const arrow::Array& values, uint64_t first_sampled, uint64_t st
 class ColumnSurvey {
  public:
   ColumnSurvey(const Scan& scan, std::span<const Selection> pieces, int column)
-      : scan_(scan), pieces_(pieces), column_(column), rows_(scan.snapshot().live_rows), step_(std::max<uint64_t>(rows_ / kSampledRows, 1)) {}
+      : scan_(scan),
+        pieces_(pieces),
+        column_(column),
+        rows_(scan.snapshot().live_rows),
+        step_(std::max<uint64_t>(rows_ / kSampledRows, 1)) {}
 
   ColumnStats run() const {
     std::vector<uint64_t> starts{0};
@@ -112,12 +116,13 @@ class ColumnSurvey {
     std::unordered_map<std::string_view, uint64_t> counts(std::min(rows_, kSampledRows));
     for (const Findings& part : parts)
       for (const std::string& text : part.sample) counts[text] += step_;
-    double scaled = static_cast<double>(rows_) * static_cast<double>(counts.size()) / static_cast<double>(divide_up(rows_, step_));
+    double scaled =
+        static_cast<double>(rows_) * static_cast<double>(counts.size()) / static_cast<double>(divide_up(rows_, step_));
     stats.ndv = step_ == 1 ? counts.size() : std::min(rows_, saturate<uint64_t>(std::round(scaled)));
     std::vector<std::pair<std::string_view, uint64_t>> common(std::min(counts.size(), kMostCommon));
-    std::partial_sort_copy(counts.begin(), counts.end(), common.begin(), common.end(), [](const auto& a, const auto& b) {
-      return std::tie(b.second, a.first) < std::tie(a.second, b.first);
-    });
+    std::partial_sort_copy(
+        counts.begin(), counts.end(), common.begin(), common.end(),
+        [](const auto& a, const auto& b) { return std::tie(b.second, a.first) < std::tie(a.second, b.first); });
     stats.most_common.assign(common.begin(), common.end());
   }
 
@@ -126,7 +131,8 @@ class ColumnSurvey {
     auto counts = map_ordered(scan_.work(), pieces_.size(), [&](size_t i) {
       std::array<uint64_t, kBuckets> in_piece{};
       for_each_number(*values(i), [&](int64_t, auto number) {
-        ++in_piece[std::min<uint64_t>(saturate<uint32_t>((static_cast<double>(number) - lowest) / width), kBuckets - 1)];
+        ++in_piece[std::min<uint64_t>(saturate<uint32_t>((static_cast<double>(number) - lowest) / width),
+                                      kBuckets - 1)];
       });
       return in_piece;
     });
@@ -152,11 +158,13 @@ TableStats collect_table_stats(const Snapshot& snapshot, Work& work) {
   Scan scan(snapshot, {}, {}, work);
   std::vector<Selection> pieces = find_rows(scan);
   std::vector<int> columns = all_columns(*snapshot.schema);
-  auto found = map_ordered(work, columns.size(), [&](size_t i) { return ColumnSurvey(scan, pieces, columns[i]).run(); });
+  auto found =
+      map_ordered(work, columns.size(), [&](size_t i) { return ColumnSurvey(scan, pieces, columns[i]).run(); });
   ArrowSchemaPtr fields = schema_of_columns(*snapshot.schema, columns);
   TableStats stats;
   stats.row_count = snapshot.live_rows;
-  for (size_t i = 0; i < columns.size(); ++i) stats.columns[fields->field(static_cast<int>(i))->name()] = std::move(found[i]);
+  for (size_t i = 0; i < columns.size(); ++i)
+    stats.columns[fields->field(static_cast<int>(i))->name()] = std::move(found[i]);
   return stats;
 }
 

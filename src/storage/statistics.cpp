@@ -22,13 +22,15 @@ std::optional<FileStamp> stamp_of(const Table& table, std::string_view suffix) {
 
 uint64_t table_data_size(const Table& table) {
   uint64_t size = 0;
-  for (std::string_view suffix : {"", ".delta", ".deltastore"}) size += stamp_of(table, suffix).value_or(FileStamp{}).size;
+  for (std::string_view suffix : {"", ".delta", ".deltastore"})
+    size += stamp_of(table, suffix).value_or(FileStamp{}).size;
   return size;
 }
 
 bool still_hold(const TableStats& stats, const Table& table) {
   for (std::string_view suffix : {"", ".delta", ".deltastore", ".wal"})
-    if (auto stamp = stamp_of(table, suffix); stamp && std::cmp_greater(stamp->modified_nanoseconds / 1'000'000, stats.collected_at))
+    if (auto stamp = stamp_of(table, suffix);
+        stamp && std::cmp_greater(stamp->modified_nanoseconds / 1'000'000, stats.collected_at))
       return false;
   return stats.data_size == 0 || stats.data_size == table_data_size(table);
 }

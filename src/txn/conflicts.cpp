@@ -21,8 +21,8 @@ void refuse_shared_rows(const Table& table, const RowIds& ours, const RowIds& th
   const auto& [few, many] = ours.size() < theirs.size() ? std::tie(ours, theirs) : std::tie(theirs, ours);
   for (RowId id : few)
     if (std::ranges::binary_search(many, id))
-      throw Error{ErrorKind::would_block, "Write-write conflict: row ", number_of(id), " in table '", table.name(),
-                  "' was also written by txn ", their_txn_id};
+      throw Error{ErrorKind::would_block, "Write-write conflict: row ", number_of(id), " in table '",
+                  table.name(),           "' was also written by txn ", their_txn_id};
 }
 
 }  // namespace

@@ -27,7 +27,8 @@ PreparedChange prepare(PendingTable& pending, Work& work) {
   const Snapshot& base = *pending.base();
   SnapshotPtr now = table.snapshot();
   if (!now->schema->extends(*base.schema))
-    throw Error{ErrorKind::would_block, "The columns of table '", table.name(), "' were changed during the transaction"};
+    throw Error{ErrorKind::would_block, "The columns of table '", table.name(),
+                "' were changed during the transaction"};
   RowIds written = pending.written_ids();
   check_write_conflicts(table, base, *now, written);
 
@@ -123,7 +124,8 @@ uint64_t Transaction::commit(FunctionRef<OpenTransactionIds()> others, Work& wor
   std::vector<PreparedChange> prepared;
   try {
     std::vector<TablePtr> related;
-    for (const PendingTable& pending : changed) std::ranges::copy(related_tables(pending.table()), back_inserter(related));
+    for (const PendingTable& pending : changed)
+      std::ranges::copy(related_tables(pending.table()), back_inserter(related));
     locks.emplace(std::move(related), work);
     for (PendingTable& pending : changed) prepared.push_back(prepare(pending, work));
     check(prepared, work);

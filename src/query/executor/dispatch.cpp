@@ -1,19 +1,18 @@
 #include "query/executor/dispatch.h"
 
+#include "base/at_exit.h"
 #include "base/error.h"
 #include "query/executor/select/query.h"
+#include "query/executor/statements/statements.h"
 #include "query/executor/variables.h"
+#include "txn/transaction.h"
 
 namespace quorvane {
 namespace {
 
 ExecutionResult execute_cte(const sql::Cte& cte, QueryContext& context) {
-  struct Leave {
-    QueryContext& context;
-    ~Leave() { context.with.pop_back(); }
-  };
   context.with.push_back(&cte);
-  Leave leave{context};
+  AtExit leave([&] { context.with.pop_back(); });
   return execute_statement(*cte.main, context);
 }
 
@@ -28,8 +27,10 @@ ExecutionResult execute_multi_insert(const sql::HiveMultiInsert& statement, Quer
 
 ExecutionResult execute_drop_table(const sql::DropTable& statement, QueryContext& context) {
   TableRef table = context.session.resolve(statement.table);
+  TablePtr known = context.transaction ? table.database->find_table(table.name) : nullptr;
   if (!table.database->drop_table(table.name, context) && !statement.if_exists)
     throw Error{ErrorKind::not_found, "Table '", statement.table, "' does not exist"};
+  if (known) context.transaction->forget(known);
   return ExecutionResult::count(0);
 }
 
@@ -59,11 +60,31 @@ using ExecutorTable = sql::Overloaded<Executor<executors>...>;
 
 // clang-format off
 using Executors = ExecutorTable<
+    execute_alter_table,
+    execute_analyze_table,
+    execute_create_index,
+    execute_create_table,
+    execute_create_table_as,
+    execute_create_view,
     execute_cte,
+    execute_delete,
+    execute_describe,
+    execute_drop_index,
     execute_drop_table,
+    execute_drop_view,
+    execute_insert,
+    execute_insert_on_conflict,
+    execute_insert_overwrite,
+    execute_insert_select,
     execute_multi_insert,
+    execute_reindex,
     execute_reset,
-    execute_set
+    execute_set,
+    execute_show_columns,
+    execute_show_databases,
+    execute_show_tables,
+    execute_truncate_table,
+    execute_update
 >;
 // clang-format on
 

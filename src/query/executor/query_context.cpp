@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/strings.h"
 #include "storage/table.h"
+#include "txn/transaction.h"
 
 namespace quorvane {
 namespace {
@@ -42,9 +43,11 @@ void QueryContext::begin_statement() {
 SnapshotPtr QueryContext::snapshot(const TableRef& table) {
   auto seen = std::ranges::find(tables_, table, &SeenTable::table);
   if (seen != tables_.end()) return seen->snapshot;
-  SnapshotPtr snapshot = session.snapshot(table, *this);
-  if (snapshot) tables_.push_back({table, snapshot});
-  return snapshot;
+  TablePtr found = table.database->find_table(table.name);
+  if (!found) return nullptr;
+  bool is_settled = transaction && transaction->has_seen(found);
+  tables_.push_back({table, transaction ? transaction->snapshot(found) : found->snapshot(), is_settled});
+  return tables_.back().snapshot;
 }
 
 void QueryContext::pin_snapshot(const TableRef& table, SnapshotPtr snapshot) {
@@ -63,16 +66,17 @@ void QueryContext::forget_snapshots() {
 
 bool QueryContext::one_moment() {
   auto stands = [](const SeenTable& seen) { return seen.pinned || seen.table.table()->is_current(*seen.snapshot); };
-  if (tables_.size() < 2 || std::ranges::all_of(tables_, stands)) return true;
+  if (std::ranges::count(tables_, false, &SeenTable::pinned) < 2 || std::ranges::all_of(tables_, stands)) return true;
 
-  if (++failed_looks_ < kLooksWithoutLocks) {
+  if (!transaction && ++failed_looks_ < kLooksWithoutLocks) {
     std::erase_if(tables_, [](const SeenTable& seen) { return !seen.pinned; });
     return false;
   }
   std::vector<TablePtr> moving;
   for (const SeenTable& seen : tables_)
     if (!seen.pinned) moving.push_back(seen.table.table());
-  std::vector<SnapshotPtr> together = snapshots_together(moving, *this);
+  std::vector<SnapshotPtr> together =
+      transaction ? transaction->see_together(moving, *this) : snapshots_together(moving, *this);
   auto next = together.begin();
   for (SeenTable& seen : tables_)
     if (!std::exchange(seen.pinned, true)) seen.snapshot = *next++;

@@ -27,6 +27,8 @@ class QueryContext : public Work {
   ~QueryContext();
 
   Session& session;
+  /// Is the session's open transaction while a statement runs in it, else null.
+  Transaction* transaction = nullptr;
   /// Lets only the general road answer if false.
   bool use_paths = true;
   /// Holds the name of the path that answered. Nothing is recorded unless somebody puts an empty text here.

@@ -4,9 +4,11 @@
 
 #include <random>
 
+#include "base/at_exit.h"
 #include "base/error.h"
 #include "query/executor/dispatch.h"
 #include "query/executor/parsed_texts.h"
+#include "query/executor/statements/transaction_control.h"
 #include "storage/table.h"
 
 namespace quorvane {
@@ -29,6 +31,7 @@ Session::Session(DatabasePtr root, Durability durability)
     : root_(std::move(root)), durability_(durability), database_(root_) {}
 
 Session::~Session() {
+  transaction_.roll_back();
   try {
     drop_temporary_tables();
   } catch (const std::exception&) {
@@ -43,11 +46,29 @@ ExecutionResult Session::run(std::string_view text, QueryContext& context) {
 ExecutionResult Session::run(std::span<const sql::SqlStatement> statements, QueryContext& context) {
   if (statements.empty()) throw Error{ErrorKind::invalid_input, "No statement to execute"};
   ExecutionResult result;
-  for (const sql::SqlStatement& statement : statements) {
-    context.check_cancelled();
-    context.begin_statement();
-    result = execute_statement(statement, context);
+  std::optional<uint64_t> begun;
+  try {
+    for (const sql::SqlStatement& statement : statements) {
+      context.check_cancelled();
+      std::optional<ExecutionResult> controlled = control_transaction(statement, transaction_, context);
+      result = controlled ? *controlled : run([&] { return execute_statement(statement, context); }, context);
+      if (statement.is<sql::BeginTransaction>()) begun = result.affected;
+    }
+  } catch (...) {
+    if (begun && begun == transaction_.id()) transaction_.roll_back();
+    throw;
   }
+  return result;
+}
+
+ExecutionResult Session::run(FunctionRef<ExecutionResult()> statement, QueryContext& context) {
+  ExecutionResult result;
+  transaction_.run([&](Transaction* transaction) {
+    context.begin_statement();
+    context.transaction = transaction;
+    AtExit leave([&] { context.transaction = nullptr; });
+    result = statement();
+  });
   return result;
 }
 
@@ -62,11 +83,6 @@ TableRef Session::resolve(std::string_view name) const {
     return {root_->named(trim(name.substr(0, dot))), std::string(trim(name.substr(dot + 1)))};
   if (name == kDefaultTable && table && !database->find_table(name)) return *table;
   return {std::move(database), std::string(name)};
-}
-
-SnapshotPtr Session::snapshot(const TableRef& name, Work&) {
-  TablePtr table = name.database->find_table(name.name);
-  return table ? table->snapshot() : nullptr;
 }
 
 DatabasePtr Session::current_database() const {

@@ -13,6 +13,7 @@
 #include "base/work.h"
 #include "query/executor/result.h"
 #include "storage/database.h"
+#include "txn/transaction_slot.h"
 
 namespace quorvane {
 
@@ -30,16 +31,19 @@ class Session {
   explicit Session(DatabasePtr root, Durability = Durability::fast);
   ~Session();
 
-  /// Runs the statements of a text in order, up to the first error, and returns the result of the last.
+  /// Runs the statements of a text in order, up to the first error, and returns the result of the last. A transaction
+  /// that the text has opened is rolled back at an error.
   ExecutionResult run(std::string_view text, QueryContext&);
   ExecutionResult run(std::span<const sql::SqlStatement>, QueryContext&);
+
+  /// Runs what has no SQL text as one statement: in the transaction if one is open.
+  ExecutionResult run(FunctionRef<ExecutionResult()> statement, QueryContext&);
+
+  TransactionSlot& transaction() { return transaction_; }
 
   /// Finds the table that a name means: a temporary one, else the one that "db.t" spells out, else one of the
   /// current database. "default" means the current table unless a table has that name. The table need not exist.
   TableRef resolve(std::string_view name) const;
-
-  /// Returns the table as this session sees it now, or null if there is no such table. Statements ask their context.
-  SnapshotPtr snapshot(const TableRef&, Work&);
 
   const DatabasePtr& root() const { return root_; }
   Durability durability() const { return durability_; }
@@ -59,6 +63,7 @@ class Session {
  private:
   const DatabasePtr root_;
   const Durability durability_;
+  TransactionSlot transaction_;
 
   mutable std::mutex mutex_;  // Guards what follows.
   DatabasePtr database_;

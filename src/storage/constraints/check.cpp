@@ -66,10 +66,18 @@ void check_unique(const ChangedTable& changed, int position, const Column& colum
 
 void check_condition(const ChangedTable& changed, int, const Column& column) {
   const std::optional<std::string>& condition = column.constraints.check;
-  std::optional<RowCheck> check = condition ? check_compiler(*condition, changed.schema(), changed.work()) : std::nullopt;
+  std::optional<RowCheck> check =
+      condition ? check_compiler(*condition, changed.schema(), changed.work()) : std::nullopt;
   if (!check) return;
   auto violation = [&](const auto&... place) {
-    return Error{ErrorKind::constraint, "CHECK constraint violated: ", *condition, " (column '", column.name, "'", place..., ")"};
+    return Error{ErrorKind::constraint,
+                 "CHECK constraint violated: ",
+                 *condition,
+                 " (column '",
+                 column.name,
+                 "'",
+                 place...,
+                 ")"};
   };
   if (BatchPtr rows = changed.inserted(check->columns))
     if (auto row = check->first_violation(rows)) throw violation(", row ", *row + 1);

@@ -18,7 +18,8 @@ namespace {
 BatchPtr with_column(const BatchPtr& rows, const std::string& name, const ArrayPtr& values) {
   auto field = arrow::field(name, values->type());
   int position = rows->schema()->GetFieldIndex(name);
-  return take(position < 0 ? rows->AddColumn(rows->num_columns(), field, values) : rows->SetColumn(position, field, values));
+  return take(position < 0 ? rows->AddColumn(rows->num_columns(), field, values)
+                           : rows->SetColumn(position, field, values));
 }
 
 /// Returns the values with numbers in the place of their NULLs, and leaves the last one given in `number`.
@@ -54,7 +55,8 @@ BatchPtr with_defaults(BatchPtr rows, const TableSchema& schema, Instant now) {
 
 int64_t highest_number(const Snapshot& snapshot, int column, Work& work) {
   SortKey highest_first{.column = column, .descending = true};
-  std::vector<RowPlace> top = places_of(snapshot, top_rows(Scan(snapshot, {}, {}, work), std::span(&highest_first, 1), 1));
+  std::vector<RowPlace> top =
+      places_of(snapshot, top_rows(Scan(snapshot, {}, {}, work), std::span(&highest_first, 1), 1));
   Value highest = top.empty() ? Value() : snapshot.cell(top.front(), column);
   return highest.is_null() ? 0 : highest.as_int64();
 }

@@ -82,8 +82,15 @@ void check_found(const ChangedTable& changed, int position, TablesAfter tables_a
   std::vector<bool> found = keys_held(*tables_after(referenced), key.column, values, changed.work());
   for (uint32_t row = 0; row < found.size(); ++row) {
     if (std::optional<uint32_t> first = values.find(values.keys(), row); !first || found[*first]) continue;
-    throw Error{ErrorKind::constraint, kViolated, "value in column '", column.name, "' not found in ", key.table, ".",
-                key.column, row < changed.inserted_rows() ? concat(" (row ", row + 1, ")") : ""};
+    throw Error{ErrorKind::constraint,
+                kViolated,
+                "value in column '",
+                column.name,
+                "' not found in ",
+                key.table,
+                ".",
+                key.column,
+                row < changed.inserted_rows() ? concat(" (row ", row + 1, ")") : ""};
   }
 }
 
@@ -93,10 +100,12 @@ void check_still_there(Table& table, const ArrayPtr& old_values, const Reference
   HashedKeys values{Keys(old_values)};
   std::vector<bool> used = keys_held(*tables_after(reference.table), reference.column, values, work);
   if (!std::ranges::count(used, true)) return;
-  std::vector<bool> kept = keys_held(*tables_after(table.shared_from_this()), reference.referenced_column, values, work);
+  std::vector<bool> kept =
+      keys_held(*tables_after(table.shared_from_this()), reference.referenced_column, values, work);
   if (!std::ranges::equal(used, kept, std::less_equal<bool>()))
-    throw Error{ErrorKind::constraint, kViolated, "cannot ", verb, " '", table.name(), "' — value referenced by '",
-                reference.table->name(), ".", reference.column, "'"};
+    throw Error{
+        ErrorKind::constraint,   kViolated, "cannot ",        verb, " '", table.name(), "' — value referenced by '",
+        reference.table->name(), ".",       reference.column, "'"};
 }
 
 std::optional<int> referenced_position(const Reference& reference, const TableSchema& schema) {
@@ -148,16 +157,18 @@ void check_foreign_keys(const ChangedTable& changed, std::span<const ChangedTabl
   };
   for (int position = 0; position < std::ssize(changed.schema().columns); ++position)
     if (changed.schema().columns[position].constraints.foreign_key) check_found(changed, position, tables_after);
-  for (const Reference& reference : references_to(*changed.table())) check_not_taken_away(changed, reference, tables_after);
+  for (const Reference& reference : references_to(*changed.table()))
+    check_not_taken_away(changed, reference, tables_after);
 }
 
 void check_unreferenced(Table& table) {
   for (const Reference& reference : references_to(table)) {
     if (reference.table.get() == &table) continue;
     SnapshotPtr referrer = reference.table->snapshot();
-    if (referrer->count_nulls(static_cast<int>(*referrer->schema->column_index_by_name(reference.column))) < referrer->live_rows)
-      throw Error{ErrorKind::constraint, kViolated, "cannot delete from '", table.name(), "' — referenced by '",
-                  reference.table->name(), ".", reference.column, "'"};
+    if (referrer->count_nulls(static_cast<int>(*referrer->schema->column_index_by_name(reference.column))) <
+        referrer->live_rows)
+      throw Error{ErrorKind::constraint,   kViolated, "cannot delete from '", table.name(), "' — referenced by '",
+                  reference.table->name(), ".",       reference.column,       "'"};
   }
 }
 
@@ -165,7 +176,8 @@ void check_replacement(Table& table, const Snapshot& before, const SnapshotPtr& 
   auto tables_after = [&](const TablePtr& other) { return other.get() == &table ? after : other->snapshot(); };
   for (const Reference& reference : references_to(table))
     if (std::optional<int> position = referenced_position(reference, *before.schema))
-      check_still_there(table, read(before, {{*position}}, work)->column(0), reference, "delete from", tables_after, work);
+      check_still_there(table, read(before, {{*position}}, work)->column(0), reference, "delete from", tables_after,
+                        work);
 }
 
 }  // namespace quorvane

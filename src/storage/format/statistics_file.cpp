@@ -35,7 +35,8 @@ ColumnStats read_column(ByteReader& reader) {
   column.max_value = reader.text<uint64_t>();
   for (std::optional<double>* extreme : {&column.min_numeric, &column.max_numeric})
     if (reader.flag()) *extreme = reader.read<double>();
-  for (auto count = reader.read<uint64_t>(); count > 0; --count) column.histogram.push_back(reader.read<HistogramBucket>());
+  for (auto count = reader.read<uint64_t>(); count > 0; --count)
+    column.histogram.push_back(reader.read<HistogramBucket>());
   for (auto count = reader.read<uint64_t>(); count > 0; --count) {
     std::string_view text = reader.text<uint64_t>();
     column.most_common.emplace_back(text, reader.read<uint64_t>());

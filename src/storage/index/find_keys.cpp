@@ -78,7 +78,8 @@ class KeySearch {
       for (int column : columns_) parts.push_back(reader.values(column, block));
       Keys stored(parts);
       for (uint32_t i = 0; i < stored.size(); ++i)
-        if (auto key = keys_.find(stored, i)) matches.push_back({*key, view.segment->id(static_cast<uint32_t>(block[i]))});
+        if (auto key = keys_.find(stored, i))
+          matches.push_back({*key, view.segment->id(static_cast<uint32_t>(block[i]))});
     }
     return matches;
   }

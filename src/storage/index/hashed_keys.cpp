@@ -112,7 +112,8 @@ std::optional<std::pair<int64_t, int64_t>> Keys::integer_bounds() const {
   if (part.family == Family::floating || part.family >= Family::text) return std::nullopt;
   std::pair<int64_t, int64_t> bounds{INT64_MAX, INT64_MIN};
   for (uint32_t row = 0; row < size_; ++row)
-    if (!has_null(row)) bounds = {std::min(bounds.first, part.integer(row)), std::max(bounds.second, part.integer(row))};
+    if (!has_null(row))
+      bounds = {std::min(bounds.first, part.integer(row)), std::max(bounds.second, part.integer(row))};
   return bounds;
 }
 

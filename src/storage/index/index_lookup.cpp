@@ -9,12 +9,14 @@ namespace quorvane {
 namespace {
 
 /// Returns an index over exactly these columns, a B-tree if there is one.
-std::optional<IndexDefinition> index_over(Table& table, const TableSchema& schema, std::span<const std::string> columns) {
+std::optional<IndexDefinition> index_over(Table& table, const TableSchema& schema,
+                                          std::span<const std::string> columns) {
   std::optional<IndexDefinition> best;
   for (IndexDefinition& index : TableIndexes(table).definitions(schema))
     if (std::ranges::equal(index.columns, columns) && (!best || index.kind < best->kind)) best = std::move(index);
   if (best && best->has_legacy_keys)
-    throw Error{ErrorKind::invalid_data, "composite index '", best->name, "' uses a legacy key format; rebuild the index"};
+    throw Error{ErrorKind::invalid_data, "composite index '", best->name,
+                "' uses a legacy key format; rebuild the index"};
   return best;
 }
 
@@ -89,7 +91,8 @@ std::optional<RowIds> index_lookup_predicate(Table& table, const SnapshotPtr& sn
 }
 
 std::optional<RowIds> index_lookup_full_key(Table& table, const SnapshotPtr& snapshot,
-                                            std::span<const std::string> columns, const KnownValues& known, Work& work) {
+                                            std::span<const std::string> columns, const KnownValues& known,
+                                            Work& work) {
   auto index = index_over(table, *snapshot->schema, columns);
   if (!index || columns.size() < 2) return std::nullopt;
   auto prefix = known_prefix(columns, known, *snapshot->schema);

@@ -87,7 +87,8 @@ IndexDefinitions TableIndexes::catalog() {
 void TableIndexes::set_catalog(IndexDefinitions definitions, Work& work) {
   if (has_files()) write_index_catalog(table_.path(), definitions, sync_for(work));
   std::lock_guard guard(state_->mutex);
-  std::erase_if(state_->built, [&](const auto& built) { return !std::ranges::count(definitions, built.second->index); });
+  std::erase_if(state_->built,
+                [&](const auto& built) { return !std::ranges::count(definitions, built.second->index); });
   state_->catalog = std::move(definitions);
 }
 
@@ -157,7 +158,11 @@ std::optional<uint64_t> TableIndexes::create(IndexDefinition index, Work& work) 
 
   auto refuse_taken_file = [&] {
     if (has_files() && is_index_file_taken(table_.path(), index))
-      throw Error{ErrorKind::already_exists, "Index '", index.name, "' on table '", table_.name(),
+      throw Error{ErrorKind::already_exists,
+                  "Index '",
+                  index.name,
+                  "' on table '",
+                  table_.name(),
                   "' would share its file with an index of another table; choose another name"};
   };
   refuse_taken_file();
@@ -222,7 +227,8 @@ void TableIndexes::follow_columns(const TableSchema& before, const SchemaChange&
     moved.columns.clear();
     for (const std::string& name : index.columns) {
       auto origin = std::ranges::find(change.origins, static_cast<int>(*before.column_index_by_name(name)));
-      if (origin != change.origins.end()) moved.columns.push_back(change.schema.columns[origin - change.origins.begin()].name);
+      if (origin != change.origins.end())
+        moved.columns.push_back(change.schema.columns[origin - change.origins.begin()].name);
     }
     (moved.columns.size() == index.columns.size() ? kept : dropped).push_back(std::move(moved));
   }
@@ -257,8 +263,12 @@ std::optional<std::vector<int>> positions_of(const IndexDefinition& index, const
 }
 
 Error duplicate_key(const IndexDefinition& index) {
-  return Error{ErrorKind::constraint, "Duplicate key in unique ", index.kind == IndexKind::hash ? "hash " : "",
-               "index '", index.columns.front(), "'"};
+  return Error{ErrorKind::constraint,
+               "Duplicate key in unique ",
+               index.kind == IndexKind::hash ? "hash " : "",
+               "index '",
+               index.columns.front(),
+               "'"};
 }
 
 }  // namespace quorvane

@@ -1,0 +1,104 @@
+#include "query/executor/statements/alter_table.h"
+
+#include <algorithm>
+
+#include "query/executor/statements/check_conditions.h"
+#include "query/executor/statements/statements.h"
+#include "storage/constraints/foreign_keys.h"
+#include "storage/index/table_indexes.h"
+#include "storage/table_writer.h"
+#include "txn/transaction.h"
+
+namespace quorvane {
+namespace {
+
+void alter(const TableRef& target, FunctionRef<SchemaChange(Table&, const TableSchema&)> plan, Work& work) {
+  TablePtr table = target.table();
+  TableLocks locks(related_tables(table), work);
+  TableWriter writer(table, work);
+  SchemaPtr before = writer.schema();
+  SchemaChange change = plan(*table, *before);
+  auto publish = [&] {
+    writer.alter(change);
+    writer.publish();
+  };
+  TableIndexes(*table).follow_columns(*before, change, publish, work);
+}
+
+/// `after` is the table's next schema: a key of its own that goes with the change doesn't count.
+void refuse_if_referenced(Table& table, std::string_view column, std::string_view verb, const TableSchema& after) {
+  for (const Reference& reference : references_to(table)) {
+    bool is_gone = reference.table.get() == &table && !after.column_index_by_name(reference.column);
+    if (reference.referenced_column == column && !is_gone)
+      throw Error{ErrorKind::invalid_input,
+                  "Cannot ",
+                  verb,
+                  " column '",
+                  column,
+                  "': the FOREIGN KEY of '",
+                  reference.table->name(),
+                  ".",
+                  reference.column,
+                  "' refers to it"};
+  }
+}
+
+void refuse_if_checked(std::string_view dropped, const TableSchema& after) {
+  for (const Column& column : after.columns)
+    if (column.constraints.check && check_reads(*column.constraints.check, dropped))
+      throw Error{ErrorKind::invalid_input,
+                  "Cannot drop column '",
+                  dropped,
+                  "': the CHECK of column '",
+                  column.name,
+                  "' reads it"};
+}
+
+}  // namespace
+
+void add_table_column(const TableRef& target, Column column, Work& work) {
+  alter(
+      target, [&](Table&, const TableSchema& schema) { return add_column(schema, std::move(column)); }, work);
+}
+
+void drop_table_columns(const TableRef& target, std::span<const std::string> names, Work& work) {
+  auto plan = [&](Table& table, const TableSchema& schema) {
+    SchemaChange change = drop_columns(schema, names);
+    for (const std::string& name : names) {
+      refuse_if_referenced(table, name, "drop", change.schema);
+      refuse_if_checked(name, change.schema);
+    }
+    return change;
+  };
+  alter(target, plan, work);
+}
+
+void rename_table_column(const TableRef& target, std::string_view from, std::string_view to, Work& work) {
+  auto plan = [&](Table& table, const TableSchema& schema) {
+    SchemaChange change = rename_column(schema, from, to);
+    refuse_if_referenced(table, from, "rename", schema);
+    for (Column& column : change.schema.columns)
+      if (auto& check = column.constraints.check) check = rename_in_check(*check, from, to);
+    return change;
+  };
+  alter(target, plan, work);
+}
+
+ExecutionResult execute_alter_table(const sql::AlterTable& statement, QueryContext& context) {
+  TableRef target = context.session.resolve(statement.table);
+  if (context.transaction && context.transaction->has_changed(target.table()))
+    throw Error{ErrorKind::invalid_input, "Cannot alter table '", statement.table,
+                "': the open transaction has changed its rows; COMMIT or ROLLBACK first"};
+  statement.operation.visit(sql::Overloaded{
+      [&](const sql::AddColumn& add) {
+        add_table_column(target, {add.name, traits(add.data_type).stored_as}, context);
+      },
+      [&](const sql::DropColumn& drop) { drop_table_columns(target, std::span(&drop.name, 1), context); },
+      [&](const sql::RenameColumn& rename) {
+        rename_table_column(target, rename.old_name, rename.new_name, context);
+      }});
+  if (context.transaction) context.transaction->forget(target.table());
+  return ExecutionResult::count(0);
+}
+
+}  // namespace quorvane

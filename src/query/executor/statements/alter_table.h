@@ -1,0 +1,23 @@
+// Adds, drops and renames columns, for ALTER TABLE and for callers without SQL. Whatever names a column follows it:
+// indexes, CHECK conditions, quantized copies. What could not follow makes the call fail before anything has changed.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/work.h"
+#include "storage/database.h"
+
+namespace quorvane {
+
+void add_table_column(const TableRef&, Column, Work&);
+
+/// Drops the indexes over the columns with them. Refuses a column that a foreign key refers to, or that the CHECK of
+/// one that stays reads.
+void drop_table_columns(const TableRef&, std::span<const std::string> names, Work&);
+
+/// Refuses a column that a foreign key refers to.
+void rename_table_column(const TableRef&, std::string_view from, std::string_view to, Work&);
+
+}  // namespace quorvane

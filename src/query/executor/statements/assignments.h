@@ -1,0 +1,39 @@
+// The SET of UPDATE and of ON CONFLICT DO UPDATE. A column is set to a literal or to another column.
+#pragma once
+
+#include <optional>
+#include <variant>
+#include <vector>
+
+#include "base/error.h"
+#include "data/schema.h"
+#include "query/tree/statement.h"
+
+namespace quorvane {
+
+struct Assignment {
+  /// Names a column of the row as it was, by its position or as kIdColumn.
+  struct OldCell {
+    int column;
+  };
+  /// Names a column of the row that could not be inserted.
+  struct ExcludedCell {
+    int column;
+  };
+
+  int column;
+  std::variant<Value, OldCell, ExcludedCell> source;  // A literal is fitted to the column.
+};
+
+struct BoundAssignments {
+  std::vector<Assignment> list;  // Has each column once: the last assignment to it counts.
+  /// Is to be thrown as soon as there is a row to update.
+  std::optional<Error> refusal;
+};
+
+enum class ExcludedRow : bool { unknown, known };
+
+/// Throws if a column cannot be assigned or a literal doesn't fit it.
+BoundAssignments bind_assignments(const sql::Assignments&, const TableSchema&, ExcludedRow);
+
+}  // namespace quorvane

@@ -1,0 +1,36 @@
+// How a statement changes the rows of a table: in the session's transaction if one is open, else at once. In the second
+// case its plan runs under the table's lock, so what it has found is still so when the change is made.
+#pragma once
+
+#include <cstdint>
+
+#include "base/function_ref.h"
+#include "query/executor/query_context.h"
+#include "query/executor/result.h"
+#include "query/executor/select/query.h"
+#include "storage/table.h"
+
+namespace quorvane {
+
+struct PlannedChange {
+  ChangeSet change;
+  uint64_t count;  // Is the statement's answer.
+};
+
+/// Makes the change that `plan` derives from the table as the statement sees it.
+ExecutionResult change_rows(const TableRef&, FunctionRef<PlannedChange(const SnapshotPtr&)> plan, QueryContext&);
+
+/// Does the same for a plan that only makes rows to insert, for which no snapshot is needed.
+ExecutionResult insert_rows(const TableRef&, FunctionRef<BatchPtr(const TableSchema&)> plan, QueryContext&);
+
+/// Runs a query and hands its rows to `use`, which changes the table. If the query reads that table, nobody else can
+/// change it in between.
+ExecutionResult with_query_result(const TableRef&, const sql::SqlStatement& query, ColumnsBy,
+                                  FunctionRef<ExecutionResult(const BatchPtr&)> use, QueryContext&);
+
+/// Returns the `_id` of the rows for which `where` holds, or of all if it is null.
+RowIds matching_ids(const TableRef&, const SnapshotPtr&, const sql::ExprPtr& where, QueryContext&);
+
+RowIds ids_in(const arrow::Array&);
+
+}  // namespace quorvane

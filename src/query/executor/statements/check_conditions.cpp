@@ -1,0 +1,124 @@
+#include "query/executor/statements/check_conditions.h"
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <ranges>
+
+#include "query/executor/expressions/bind.h"
+#include "query/executor/expressions/evaluate.h"
+#include "query/parser/parse.h"
+#include "query/parser/tokens.h"
+#include "query/tree/walk.h"
+#include "storage/constraints/check.h"
+
+namespace quorvane {
+namespace {
+
+/// Tells an error about the condition or a row from one that ends the whole statement.
+bool is_about_input(const Error& error) {
+  return error.kind() != ErrorKind::interrupted && error.kind() != ErrorKind::out_of_memory;
+}
+
+std::vector<std::string> names_in(const sql::SqlExpr& condition) {
+  std::vector<std::string> names;
+  sql::for_each_name(condition, [&](const sql::Name& name) { names.push_back(name.column); });
+  return names;
+}
+
+std::vector<std::string> names_in(std::string_view condition) {
+  try {
+    return names_in(*sql::parse_condition(condition));
+  } catch (const Error&) {
+    return {};
+  }
+}
+
+/// A row for which the condition cannot be computed passes, as one does for which it is NULL.
+std::optional<int64_t> first_false(const BoundExpr& condition, const BatchScope& scope, Rows rows, Work& work) {
+  ArrayPtr values;
+  try {
+    values = evaluate(condition, scope, rows, work);
+  } catch (const Error& error) {
+    if (!is_about_input(error)) throw;
+    if (rows.count == 1) return std::nullopt;
+    int64_t half = rows.count / 2;
+    if (auto row = first_false(condition, scope, rows.slice(0, half), work)) return row;
+    return first_false(condition, scope, rows.slice(half, rows.count - half), work);
+  }
+  const auto& truths = static_cast<const arrow::BooleanArray&>(*values);
+  if (truths.false_count() == 0) return std::nullopt;
+  int64_t row = 0;
+  while (truths[row] != false) ++row;
+  return rows[row];
+}
+
+RowCheck compile(std::string_view text, const TableSchema& schema, Work& work) {
+  sql::ExprPtr written = sql::parse_condition(text);
+  std::vector<std::string> names = names_in(*written);
+  std::vector<int> positions;
+  std::vector<ScopeColumn> columns;
+  for (int position = 0; position < std::ssize(schema.columns); ++position) {
+    const Column& column = schema.columns[position];
+    if (!std::ranges::count(names, column.name)) continue;
+    positions.push_back(position);
+    columns.push_back({.label = {}, .name = column.name, .shown_as = column.name, .type = column.arrow_type()});
+  }
+  return {positions, [condition = bind_condition(*written, columns, {}, work), &work](const BatchPtr& rows) {
+            return rows->num_rows() == 0 ? std::nullopt
+                                         : first_false(*condition, BatchScope(*rows), {0, rows->num_rows()}, work);
+          }};
+}
+
+[[maybe_unused]] const CheckCompiler kInstalled =
+    check_compiler = [](std::string_view text, const TableSchema& schema, Work& work) -> std::optional<RowCheck> {
+  try {
+    return compile(text, schema, work);
+  } catch (const Error& error) {
+    if (!is_about_input(error)) throw;
+    return std::nullopt;
+  }
+};
+
+std::string spelling_of(std::string_view name) {
+  bool is_word = std::ranges::all_of(name, [](char c) { return is_ascii_letter(c) || is_ascii_digit(c) || c == '_'; });
+  if (is_word && names_in(name) == std::vector{std::string(name)}) return std::string(name);
+  char quote = name.find('"') == name.npos ? '"' : '`';
+  return concat(quote, name, quote);
+}
+
+}  // namespace
+
+void require_usable_check(const Column& column, const TableSchema& schema, Work& work) {
+  if (!column.constraints.check) return;
+  try {
+    compile(*column.constraints.check, schema, work);
+  } catch (const Error& error) {
+    throw Error{error.kind(), "Invalid CHECK on column '", column.name, "': ", error.what()};
+  }
+}
+
+bool check_reads(std::string_view condition, std::string_view column) {
+  return std::ranges::count(names_in(condition), column) > 0;
+}
+
+std::string rename_in_check(const std::string& condition, std::string_view from, std::string_view to) {
+  if (!check_reads(condition, from)) return condition;
+  // The same word may be a function, a type or a pattern. A token is the column if renaming it renames one.
+  std::string renamed = condition;
+  std::vector<sql::Token> tokens = sql::tokenize_sql(condition);
+  for (sql::Token token : tokens | std::views::reverse) {
+    if (token.kind != sql::TokenKind::Identifier ? token.spelling(condition) != from
+                                                 : sql::token_name(condition, token) != from)
+      continue;
+    std::string tried = std::string(renamed).replace(token.start, token.end - token.start, spelling_of(to));
+    if (std::ranges::count(names_in(tried), to) > std::ranges::count(names_in(renamed), to)) renamed = std::move(tried);
+  }
+  if (check_reads(renamed, from))
+    throw Error{
+        ErrorKind::invalid_input, "Cannot rename column '", from, "': CHECK (", condition, ") cannot name '", to, "'"};
+  return renamed;
+}
+
+}  // namespace quorvane

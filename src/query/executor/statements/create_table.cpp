@@ -1,0 +1,101 @@
+// CREATE TABLE, with a list of columns or from a query.
+
+#include "query/executor/statements/create_table.h"
+
+#include <arrow/record_batch.h>
+
+#include "data/defaults.h"
+#include "data/storage_error.h"
+#include "query/executor/select/query.h"
+#include "query/executor/statements/check_conditions.h"
+#include "query/executor/statements/insert_columns.h"
+#include "query/executor/statements/statements.h"
+#include "query/views.h"
+#include "storage/table_writer.h"
+#include "txn/transaction.h"
+
+namespace quorvane {
+namespace {
+
+/// Keeps the first of several defaults, checks or foreign keys.
+void add_constraint(ColumnConstraints& to, const sql::ColumnConstraintKind& constraint) {
+  auto keep_first = [](auto& slot, auto value) {
+    if (!slot) slot = std::move(value);
+  };
+  constraint.visit(sql::Overloaded{
+      [&](const sql::NotNull&) { to.not_null = true; }, [&](const sql::PrimaryKey&) { to.primary_key = true; },
+      [&](const sql::Unique&) { to.unique = true; }, [&](const sql::Autoincrement&) { to.autoincrement = true; },
+      [&](const sql::Default& given) { keep_first(to.default_value, given.value); },
+      [&](const sql::DefaultFunction& given) {
+        keep_first(to.default_value, static_cast<DefaultFunction>(given.function));
+      },
+      [&](const sql::Check& given) { keep_first(to.check, given.text); },
+      [&](const sql::ForeignKey& given) {
+        keep_first(to.foreign_key, ForeignKey{given.ref_table, given.ref_column});
+      }});
+}
+
+TableSchema schema_of(const std::vector<sql::ColumnDef>& definitions, Work& work) {
+  TableSchema schema;
+  for (const sql::ColumnDef& definition : definitions) {
+    Column column{definition.name, traits(definition.data_type).stored_as};
+    for (const auto& constraint : definition.constraints) add_constraint(column.constraints, constraint);
+    default_value_of(column, work.now);  // It throws if the default doesn't fit.
+    schema = add_column(schema, std::move(column)).schema;
+  }
+  for (const Column& column : schema.columns) require_usable_check(column, schema, work);
+  return schema;
+}
+
+/// Runs `create` with the table's place unless there is such a table already.
+ExecutionResult create_unless_present(const auto& statement, QueryContext& context,
+                                      FunctionRef<uint64_t(const TableRef&)> create) {
+  TableRef target = statement.temp ? TableRef{context.session.temporary_database(), statement.table}
+                                   : context.session.resolve(statement.table);
+  try {
+    if (target.database->find_table(target.name)) throw table_already_exists(statement.table);
+    uint64_t count = create(target);
+    if (context.transaction) context.transaction->forget(target.table());
+    return ExecutionResult::count(count);
+  } catch (const Error& error) {
+    if (!statement.if_not_exists || error.kind() != ErrorKind::already_exists ||
+        !target.database->find_table(target.name))
+      throw;
+    return ExecutionResult::count(0);
+  }
+}
+
+}  // namespace
+
+void create_table(const TableRef& target, TableSchema schema, const BatchPtr& rows, Work& work) {
+  refuse_name_of_view(*target.database, target.name);
+  std::function<void(TableWriter&)> fill;
+  if (rows && rows->num_rows() > 0) fill = [&](TableWriter& writer) { writer.apply({.inserts = rows}); };
+  target.database->create_table(target.name, std::move(schema), work, fill);
+}
+
+TableSchema schema_for(const arrow::Schema& result) {
+  TableSchema schema;
+  for (const auto& field : result.fields()) {
+    ColumnType type = column_type_of(*field->type()).value_or(ColumnType::string);
+    schema = add_column(schema, {field->name(), type == ColumnType::binary ? ColumnType::blob : type}).schema;
+  }
+  return schema;
+}
+
+ExecutionResult execute_create_table(const sql::CreateTable& statement, QueryContext& context) {
+  return create_unless_present(statement, context, [&](const TableRef& target) {
+    create_table(target, schema_of(statement.columns, context), nullptr, context);
+    return 0;
+  });
+}
+
+ExecutionResult execute_create_table_as(const sql::CreateTableAs& statement, QueryContext& context) {
+  return create_unless_present(statement, context, [&](const TableRef& target) {
+    BatchPtr rows = without_ids(run_query(*statement.query, context));
+    create_table(target, schema_for(*rows->schema()), rows, context);
+    return rows->num_rows();
+  });
+}
+
+}  // namespace quorvane

@@ -1,0 +1,16 @@
+// What the statements that create tables have in common.
+#pragma once
+
+#include "base/arrow.h"
+#include "base/work.h"
+#include "storage/database.h"
+
+namespace quorvane {
+
+/// Creates a table, with the rows if there are any. Throws if a table or a view has its name.
+void create_table(const TableRef&, TableSchema, const BatchPtr& rows, Work&);
+
+/// Returns a column without constraints for each of a query's result. Types that no column holds become text.
+TableSchema schema_for(const arrow::Schema& result);
+
+}  // namespace quorvane

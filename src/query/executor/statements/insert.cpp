@@ -1,0 +1,54 @@
+// INSERT … VALUES, DEFAULT VALUES and SELECT.
+
+#include <arrow/record_batch.h>
+
+#include "base/error.h"
+#include "data/defaults.h"
+#include "data/fit.h"
+#include "query/executor/statements/change_rows.h"
+#include "query/executor/statements/insert_columns.h"
+#include "query/executor/statements/statements.h"
+
+namespace quorvane {
+namespace {
+
+BatchPtr row_of_defaults(const TableSchema& schema, Instant now) {
+  TargetColumns targets = target_columns(std::nullopt, schema);
+  std::vector<ArrayPtr> cells;
+  for (const Column* column : targets) cells.push_back(fit_repeated(default_value_of(*column, now), 1, *column));
+  return rows_of_arrays(std::move(cells), 1, targets);
+}
+
+BatchPtr rows_by_position(const BatchPtr& source, const sql::InsertSelect& insert, const TableSchema& schema) {
+  if (source->num_rows() == 0) return nullptr;
+  size_t wanted = insert.columns ? insert.columns->size() : schema.columns.size();
+  if (source->columns().size() != wanted)
+    throw Error{ErrorKind::invalid_input,
+                "INSERT SELECT returns ",
+                source->num_columns(),
+                " columns but target has ",
+                wanted,
+                " columns"};
+  return rows_of_arrays(source->columns(), source->num_rows(), target_columns(insert.columns, schema));
+}
+
+}  // namespace
+
+ExecutionResult execute_insert(const sql::Insert& insert, QueryContext& context) {
+  auto rows = [&](const TableSchema& schema) {
+    if (insert.columns && insert.columns->empty()) return row_of_defaults(schema, context.now);
+    return rows_of_values(insert.values, target_columns(insert.columns, schema), context.now);
+  };
+  return insert_rows(context.session.resolve(insert.table), rows, context);
+}
+
+ExecutionResult execute_insert_select(const sql::InsertSelect& insert, QueryContext& context) {
+  TableRef target = context.session.resolve(insert.table);
+  auto insert_result = [&](const BatchPtr& result) {
+    auto rows = [&](const TableSchema& schema) { return rows_by_position(without_ids(result), insert, schema); };
+    return insert_rows(target, rows, context);
+  };
+  return with_query_result(target, *insert.query, ColumnsBy::position, insert_result, context);
+}
+
+}  // namespace quorvane

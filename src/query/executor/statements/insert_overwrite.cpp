@@ -1,0 +1,98 @@
+// INSERT OVERWRITE: the rows of a query take the place of a table's, or of one partition's, in one step.
+
+#include <arrow/record_batch.h>
+
+#include "data/fit.h"
+#include "query/executor/statements/change_rows.h"
+#include "query/executor/statements/create_table.h"
+#include "query/executor/statements/insert_columns.h"
+#include "query/executor/statements/statements.h"
+#include "storage/constraints/foreign_keys.h"
+#include "storage/table_writer.h"
+#include "txn/transaction.h"
+
+namespace quorvane {
+namespace {
+
+using Partition = decltype(sql::InsertOverwrite::partition);
+
+TableSchema new_table_schema(const arrow::RecordBatch& source, const Partition& partition) {
+  TableSchema schema = schema_for(*source.schema());
+  for (const auto& [name, value] : partition) {
+    ColumnType type = value.is_integer()                   ? ColumnType::int64
+                      : value.is_float()                   ? ColumnType::float64
+                      : value.kind() == ValueKind::boolean ? ColumnType::boolean
+                                                           : ColumnType::string;
+    schema.add_column({name, type});
+  }
+  return schema;
+}
+
+/// Matches the query's columns by name and adds those of the partition. Without rows, nothing has to match.
+BatchPtr rows_by_name(const arrow::RecordBatch& source, const Partition& partition, const TableSchema& schema) {
+  if (source.num_rows() == 0) return nullptr;
+  std::vector<std::string> names = source.schema()->field_names();
+  for (const auto& [name, value] : partition) names.push_back(name);
+  TargetColumns targets = target_columns(names, schema);
+  std::vector<ArrayPtr> arrays = source.columns();
+  for (const auto& [name, value] : partition)
+    arrays.push_back(fit_repeated(value, source.num_rows(), *targets[arrays.size()]));
+  return rows_of_arrays(std::move(arrays), source.num_rows(), targets);
+}
+
+/// Returns the condition that holds for the rows with the values which the partition's columns are given.
+sql::ExprPtr condition_of(const Partition& partition, const TableSchema& schema) {
+  std::vector<sql::Operation> tests;
+  for (const auto& [name, value] : partition) {
+    sql::Name column{"", name};
+    sql::ExprPtr literal = sql::make_expr(sql::Literal{fit(value, *target_columns({{name}}, schema).front())});
+    sql::BinaryOp equals{sql::make_expr(sql::Column{column}), {{sql::BinaryOperator::Eq, literal}}};
+    tests.push_back(
+        {sql::BinaryOperator::And, value.is_null() ? sql::make_expr(sql::IsNull{column}) : sql::make_expr(equals)});
+  }
+  if (tests.size() <= 1) return tests.empty() ? nullptr : tests.front().operand;
+  return sql::make_expr(sql::BinaryOp{tests.front().operand, {tests.begin() + 1, tests.end()}});
+}
+
+ExecutionResult replace_all(const TablePtr& table, const arrow::RecordBatch& source, QueryContext& context) {
+  TableWriter writer(table, context);
+  SnapshotPtr before = writer.now();
+  writer.truncate();
+  writer.apply({.inserts = rows_by_name(source, {}, *writer.schema())});
+  if (!references_to(*table).empty()) check_replacement(*table, *before, writer.now(), context);
+  writer.publish();
+  return ExecutionResult::count(source.num_rows());
+}
+
+ExecutionResult overwrite(const TableRef& target, const arrow::RecordBatch& source, const Partition& partition,
+                          QueryContext& context) {
+  TablePtr table = target.database->find_table(target.name);
+  if (!table) {
+    TableSchema schema = new_table_schema(source, partition);
+    BatchPtr rows = rows_by_name(source, partition, schema);
+    if (context.transaction) context.transaction->require_writable();
+    create_table(target, schema, context.transaction ? nullptr : rows, context);
+    if (!context.transaction) return ExecutionResult::count(source.num_rows());
+    context.transaction->forget(target.table());
+    context.forget_snapshots();
+  }
+  if (partition.empty() && !context.transaction) return replace_all(table, source, context);
+  auto plan = [&](const SnapshotPtr& now) {
+    return PlannedChange{{.inserts = rows_by_name(source, partition, *now->schema),
+                          .deletes = matching_ids(target, now, condition_of(partition, *now->schema), context)},
+                         static_cast<uint64_t>(source.num_rows())};
+  };
+  return change_rows(target, plan, context);
+}
+
+}  // namespace
+
+ExecutionResult execute_insert_overwrite(const sql::InsertOverwrite& statement, QueryContext& context) {
+  TableRef target = context.session.resolve(statement.table);
+  auto use = [&](const BatchPtr& result) {
+    return overwrite(target, *without_ids(result), statement.partition, context);
+  };
+  return with_query_result(target, *statement.query, ColumnsBy::name, use, context);
+}
+
+}  // namespace quorvane

@@ -1,0 +1,59 @@
+// SHOW TABLES, SHOW DATABASES, SHOW COLUMNS and DESCRIBE.
+
+#include <algorithm>
+
+#include "base/sorted.h"
+#include "base/strings.h"
+#include "query/executor/statements/report.h"
+#include "query/executor/statements/statements.h"
+#include "storage/table.h"
+
+namespace quorvane {
+namespace {
+
+ExecutionResult list_names(std::string heading, const std::vector<std::string>& names) {
+  Report report{{std::move(heading)}};
+  for (const std::string& name : names) report.add({name});
+  return report.finish();
+}
+
+ExecutionResult describe_table(const TableRef& table) {
+  Report report{{"column_name"}, {"data_type"}};
+  SchemaPtr schema = table.table()->schema();
+  for (const Column& column : schema->columns) report.add({column.name, traits(traits(column.type).presented_as).name});
+  return report.finish();
+}
+
+bool is_database(const Path& folder) {
+  std::error_code unreadable;
+  if (!std::filesystem::is_directory(folder, unreadable)) return false;
+  std::vector<std::string> files = list_directory(folder);
+  auto shows_database = [](const Path& file) { return file.extension() == ".vrel" || file == "fts_config.json"; };
+  return std::ranges::any_of(files, shows_database) ||
+         (std::ranges::count(files, ".vrel_tables") && !Database::open(folder)->table_names().empty());
+}
+
+}  // namespace
+
+ExecutionResult execute_show_tables(const sql::ShowTables&, QueryContext& context) {
+  return list_names("table_name", context.session.current_database()->table_names());
+}
+
+ExecutionResult execute_show_databases(const sql::ShowDatabases&, QueryContext& context) {
+  DatabasePtr database = context.session.current_database();
+  std::vector<std::string> names{"main"};
+  if (!database->in_memory())
+    for (const std::string& name : list_directory(database->directory()))
+      if (is_utf8(name) && is_database(database->directory() / name)) names.push_back(name);
+  return list_names("database_name", sorted_without_repeats(std::move(names)));
+}
+
+ExecutionResult execute_show_columns(const sql::ShowColumns& statement, QueryContext& context) {
+  return describe_table(context.session.resolve(statement.table));
+}
+
+ExecutionResult execute_describe(const sql::Describe& statement, QueryContext& context) {
+  return describe_table(context.session.resolve(statement.table));
+}
+
+}  // namespace quorvane

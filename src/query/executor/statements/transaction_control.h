@@ -1,0 +1,17 @@
+// BEGIN, COMMIT, ROLLBACK and savepoints. They stand between statements, never inside one.
+#pragma once
+
+#include <optional>
+
+#include "base/work.h"
+#include "query/executor/result.h"
+#include "query/tree/statement.h"
+#include "txn/transaction_slot.h"
+
+namespace quorvane {
+
+/// Returns nothing for a statement of any other kind. BEGIN counts the id of its transaction, and COMMIT the sum of
+/// its statements.
+std::optional<ExecutionResult> control_transaction(const sql::SqlStatement&, TransactionSlot&, Work&);
+
+}  // namespace quorvane

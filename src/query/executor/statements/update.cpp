@@ -1,0 +1,50 @@
+// UPDATE. The rows are found once, and all right-hand sides read them as they were.
+
+#include <arrow/record_batch.h>
+
+#include "query/executor/statements/assignments.h"
+#include "query/executor/statements/change_rows.h"
+#include "query/executor/statements/statements.h"
+#include "storage/format/segment.h"
+
+namespace quorvane {
+namespace {
+
+std::vector<sql::ExprPtr> columns_to_copy(std::span<const Assignment> assignments, const TableSchema& schema) {
+  std::vector<sql::ExprPtr> columns;
+  for (const Assignment& assignment : assignments) {
+    const auto* source = std::get_if<Assignment::OldCell>(&assignment.source);
+    if (!source) continue;
+    std::string name(source->column == kIdColumn ? kIdColumnName : schema.columns[source->column].name);
+    columns.push_back(sql::make_expr(sql::Column{{"", std::move(name)}}));
+  }
+  return columns;
+}
+
+PlannedChange plan_update(const sql::Update& update, const TableRef& table, const SnapshotPtr& now,
+                          QueryContext& context) {
+  auto [assignments, refusal] = bind_assignments(update.assignments, *now->schema, ExcludedRow::unknown);
+  BatchPtr rows = matching_rows(table, now, update.where_clause, columns_to_copy(assignments, *now->schema), context);
+  RowIds ids = ids_in(*rows->column(0));
+  PlannedChange planned{{}, ids.size()};
+  if (ids.empty()) return planned;
+  if (refusal) throw *refusal;
+  int copied = 0;
+  for (const auto& [column, source] : assignments) {
+    if (const Value* literal = std::get_if<Value>(&source))
+      planned.change.updates.push_back({ids, column, *literal});
+    else
+      planned.change.updates.push_back({ids, column, rows->column(++copied)});
+  }
+  return planned;
+}
+
+}  // namespace
+
+ExecutionResult execute_update(const sql::Update& update, QueryContext& context) {
+  TableRef table = context.session.resolve(update.table);
+  return change_rows(
+      table, [&](const SnapshotPtr& now) { return plan_update(update, table, now, context); }, context);
+}
+
+}  // namespace quorvane

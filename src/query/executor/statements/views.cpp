@@ -1,0 +1,42 @@
+// CREATE VIEW and DROP VIEW.
+
+#include "query/views.h"
+
+#include "base/error.h"
+#include "query/executor/statements/statements.h"
+#include "query/tree/walk.h"
+
+namespace quorvane {
+namespace {
+
+/// Copies the views that a query reads into it, so that it keeps them as they are now.
+sql::SelectStatement with_views_copied_in(const sql::SelectStatement& query, Session& session) {
+  return sql::replace_from_items(query, [&](const sql::FromItem& item) -> std::optional<sql::FromItem> {
+    const auto* named = item.as<sql::NamedTable>();
+    if (!named) return std::nullopt;
+    auto [database, name] = session.resolve(named->table);
+    sql::Node<sql::SelectStatement> view =
+        database->find_table(name) ? nullptr : find_view(*session.current_database(), named->table);
+    if (!view) return std::nullopt;
+    return sql::FromItem{sql::Subquery{sql::make_statement(*view), named->alias.value_or(named->table)}};
+  });
+}
+
+}  // namespace
+
+ExecutionResult execute_create_view(const sql::CreateView& statement, QueryContext& context) {
+  if (equals_ignoring_case(statement.name, "default"))
+    throw Error{ErrorKind::invalid_input, "View name conflicts with default table"};
+  auto [database, name] = context.session.resolve(statement.name);
+  if (database->find_table(name)) throw view_conflicts_with_table();
+  store_view(*context.session.current_database(), statement.name,
+             with_views_copied_in(*statement.stmt, context.session), context);
+  return ExecutionResult::count(0);
+}
+
+ExecutionResult execute_drop_view(const sql::DropView& statement, QueryContext& context) {
+  remove_view(*context.session.current_database(), statement.name, context);
+  return ExecutionResult::count(0);
+}
+
+}  // namespace quorvane
