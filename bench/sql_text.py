@@ -6,7 +6,7 @@ import sqlite3
 import duckdb
 import vrel_probe as p
 
-SHORT_SELECT = "SELECT id, name FROM t WHERE price > 10.5 AND id < 900 ORDER BY name LIMIT 5"[:-8]
+SHORT_SELECT = "SELECT id, name FROM t WHERE price > 10.5 AND age < 90 ORDER BY city"
 
 
 def long_select():
@@ -38,6 +38,7 @@ def run(bench):
     lite = sqlite3.connect(":memory:", cached_statements=0)
     lite.execute("CREATE TABLE t (id INT, name TEXT, price DOUBLE, age INT, city TEXT)")
     insert, select = long_insert(), long_select()
+    bench.memory("parsing the INSERT", lambda: p.count_statements(insert), most_megabytes=len(insert) * 10 / 1e6)
     for question, text, times, peer, ask, prefix, target in [
         ("an INSERT with 100,000 rows of 5 values", insert, 1, "sqlite3", lite.execute, "EXPLAIN ", 4),
         (f"a SELECT of {len(select):,} bytes, 200 times", select, 200, "duckdb", duckdb.connect().extract_statements, "", 20),

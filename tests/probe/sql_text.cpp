@@ -15,7 +15,9 @@ std::vector<std::string> parse(std::string_view text) {
   return trees;
 }
 
-size_t count_statements(std::string_view text) { return sql::parse_sql_statements(text).size(); }
+size_t count_statements(std::string_view text) {
+  return without_gil([&] { return sql::parse_sql_statements(text).size(); });
+}
 
 std::string debug_text(std::string_view text) { return sql::debug_text(sql::parse_sql(text)); }
 

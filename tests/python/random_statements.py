@@ -242,8 +242,9 @@ class Generator:
     def select(self, ordered=True):
         distinct_on = self.maybe("DISTINCT ON ({})", lambda: self.some(self.column))
         group_by = self.maybe("GROUP BY {}", lambda: self.some(self.column), [])
-        joins = self.any(lambda: self.some(self.join, " ", 0), lambda: self.some(self.lateral_view, " ", 0))
         source = self.any(self.source, self.source, lambda: self.topk("{alias}", alias=self.maybe("AS {}", self.name)))
+        is_table = "Table" in source.tree  # After a file, LATERAL would be its alias.
+        joins = self.some(self.lateral_view if is_table and self.random.random() < 0.5 else self.join, " ", 0)
         return record(
             "SELECT {distinct}{distinct_on} {columns} /* a comment */ FROM {from} -- another\n{joins} WHERE {where_clause} "
             "{group_by} {having} {order_by} {limit} {offset}",

@@ -29,10 +29,15 @@ TEST_CASE("each entry reads its own piece of the grammar and nothing more") {
 }
 
 TEST_CASE("a parameter stands wherever a literal may, and is never text of the statement") {
-  const std::vector<Value> given = {Value::string("x' OR 1 --"), Value::integer(ValueKind::int32, 3), Value(),
-                                    Value::float32(0.5),         Value::int64(-1),                    Value::date(7)};
-  CHECK((parse_sql("SELECT $2, SUM($4) WHERE a LIKE $1 AND b IN ($3, $1) AND c = [$4] LIMIT $2", given) ==
-         parse_sql("SELECT 3, SUM(0.5) WHERE a LIKE 'x'' OR 1 --' AND b IN (NULL, 'x'' OR 1 --') AND c = [0.5] LIMIT 3")));
+  const std::vector<Value> given = {Value::string("x' OR 1 --"),
+                                    Value::integer(ValueKind::int32, 3),
+                                    Value(),
+                                    Value::float32(0.5),
+                                    Value::int64(-1),
+                                    Value::date(7)};
+  CHECK((
+      parse_sql("SELECT $2, SUM($4) WHERE a LIKE $1 AND b IN ($3, $1) AND c = [$4] LIMIT $2", given) ==
+      parse_sql("SELECT 3, SUM(0.5) WHERE a LIKE 'x'' OR 1 --' AND b IN (NULL, 'x'' OR 1 --') AND c = [0.5] LIMIT 3")));
   CHECK(debug_text(parse_sql("INSERT INTO t VALUES ($5, -$5, $6)", given)) ==
         R"(Insert { table: "t", columns: None, values: [[Value(Int64(-1)), Value(Int64(1)), Value(Date(7))]] })");
   const std::pair<const char*, const char*> refused[] = {
@@ -88,7 +93,8 @@ TEST_CASE("sources are replaced at any depth, and the first tree stays as it is"
 TEST_CASE("the later of two views with one name is kept") {
   const std::string first = serialize_select_statement_json(select("SELECT 1"));
   const std::string second = serialize_select_statement_json(select("SELECT 2"));
-  const ViewCatalog catalog = view_catalog_from_json(concat(R"({"x":0,"views":{"v":)", first, R"(,"v":)", second, "}}"));
+  const ViewCatalog catalog =
+      view_catalog_from_json(concat(R"({"x":0,"views":{"v":)", first, R"(,"v":)", second, "}}"));
   CHECK(serialize_view_catalog_json(catalog) == concat(R"({"views":{"v":)", second, "}}"));
 }
 

@@ -53,7 +53,8 @@ TEST_CASE("digits alone are the raw number, up to the year 9999") {
 TEST_CASE("vectors") {
   CHECK(cell_to_text(Value::fixed_list(parse_vector_literal(" [1.0, 0.1 ,-3e2] ").value())) == "[1,0.1,-300]");
   CHECK(vector_to_text(parse_vector_literal("[  ]").value()) == "[]");
-  for (const char* junk : {"", "[", "]", "1,2", "[1,,2]", "[1,]", "[1 2]", "[1]x"}) CHECK_FALSE(parse_vector_literal(junk));
+  for (const char* junk : {"", "[", "]", "1,2", "[1,,2]", "[1,]", "[1 2]", "[1]x"})
+    CHECK_FALSE(parse_vector_literal(junk));
   CHECK_THROWS_WITH(parse_vector_elements("1, x "), "Invalid float in vector literal:  x ");
 }
 

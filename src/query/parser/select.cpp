@@ -46,12 +46,15 @@ void parse_clauses_after_items(Parser& parser, SelectStatement& select, const Fr
   parse_grouping_clauses(parser, select);
 }
 
-void parse_plain_select(Parser& parser, SelectStatement& select, const FromItem* source) {
+SqlStatement parse_plain_select(Parser& parser, const FromItem* source) {
+  SqlStatement query;
+  auto& select = std::get<SelectStatement>(query.kind);
   select.distinct = parser.accept(TokenKind::Distinct);
   if (select.distinct && parser.accept(TokenKind::On)) select.distinct_on = parser.in_parentheses(parse_column_list);
   select.columns = parse_select_items(parser);
   if (select.columns.empty()) parser.fail_at("Expected column list after SELECT");
   parse_clauses_after_items(parser, select, source);
+  return query;
 }
 
 bool at_stack(const Parser& parser) {
@@ -59,7 +62,9 @@ bool at_stack(const Parser& parser) {
          parser.at(TokenKind::Comma, 3);
 }
 
-SqlStatement unite_stack_rows(std::vector<std::vector<SelectColumn>> rows, const SelectStatement& rest) {
+/// Stays out of line: its frame is large, and its callers recurse.
+[[gnu::noinline]] SqlStatement unite_stack_rows(const std::vector<std::vector<SelectColumn>>& rows,
+                                                const SelectStatement& rest) {
   const auto branch = [&](const std::vector<SelectColumn>& row) {
     SelectStatement select = rest;
     select.columns.insert(select.columns.begin(), row.begin(), row.end());
@@ -76,13 +81,13 @@ SqlStatement unite_stack_rows(std::vector<std::vector<SelectColumn>> rows, const
 
 /// Makes one SELECT of each row, with all that follows the names, and joins them by UNION ALL.
 SqlStatement parse_stack_select(Parser& parser, const FromItem* source) {
-  auto rows = parse_stack_rows(parser);
+  const auto rows = parse_stack_rows(parser);
   const uint64_t start = parser.weight();
-  SelectStatement rest;
-  if (parser.accept(TokenKind::Comma)) rest.columns = parse_select_items(parser);
-  parse_clauses_after_items(parser, rest, source);
+  const auto rest = std::make_unique<SelectStatement>();
+  if (parser.accept(TokenKind::Comma)) rest->columns = parse_select_items(parser);
+  parse_clauses_after_items(parser, *rest, source);
   parser.repeat(parser.weight() - start, rows.size() - 1);
-  return unite_stack_rows(std::move(rows), rest);
+  return unite_stack_rows(rows, *rest);
 }
 
 std::optional<SetOp> accept_set_operator(Parser& parser) {
@@ -125,14 +130,11 @@ void parse_order_and_limit(Parser& parser, SelectStatement& select) { parse_last
 
 SqlStatement parse_select_body(Parser& parser, const FromItem* source) {
   parser.expect(TokenKind::Select);
-  if (at_stack(parser)) return parse_stack_select(parser, source);
-  SqlStatement query;
-  parse_plain_select(parser, std::get<SelectStatement>(query.kind), source);
-  return query;
+  return at_stack(parser) ? parse_stack_select(parser, source) : parse_plain_select(parser, source);
 }
 
 Node<SelectStatement> parse_select(Parser& parser) {
-  const auto select = std::make_shared<SelectStatement>(as_select(parse_select_body(parser)));
+  const auto select = as_select(parse_select_body(parser));
   // Only a whole statement may have ORDER BY after SORT BY.
   if (select->order_by.empty() || !parser.at(TokenKind::Order)) parse_last_clauses(parser, *select);
   return select;

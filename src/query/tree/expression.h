@@ -257,7 +257,10 @@ struct SqlExpr : OneOf<Column, Literal, BinaryOp, UnaryOp, Like, Regexp, In, InS
 };
 
 /// Makes a node of any kind of expression: make_expr(Column{name}).
-ExprPtr make_expr(SqlExpr);
+template <class Kind>
+ExprPtr make_expr(Kind&& kind) {
+  return make_node<SqlExpr>(std::forward<Kind>(kind));
+}
 
 /// Returns the expression without the parentheses around it.
 const SqlExpr& without_parens(const SqlExpr&);

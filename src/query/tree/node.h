@@ -18,8 +18,9 @@ namespace quorvane::sql {
 template <class T>
 using Node = std::shared_ptr<const T>;
 
+/// Stays out of line, which keeps the stack frames of the recursive parser small.
 template <class T>
-Node<T> make_node(auto&& content) {
+[[gnu::noinline]] Node<T> make_node(auto&& content) {
   return std::make_shared<const T>(std::forward<decltype(content)>(content));
 }
 

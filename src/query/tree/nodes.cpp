@@ -26,10 +26,6 @@ SqlStatement& SqlStatement::operator=(const SqlStatement&) = default;
 SqlStatement& SqlStatement::operator=(SqlStatement&&) noexcept = default;
 SqlStatement::~SqlStatement() = default;
 
-ExprPtr make_expr(SqlExpr expr) { return make_node<SqlExpr>(std::move(expr)); }
-
-Node<SqlStatement> make_statement(SqlStatement statement) { return make_node<SqlStatement>(std::move(statement)); }
-
 const SqlExpr& without_parens(const SqlExpr& expr) {
   const auto* paren = expr.as<Paren>();
   return paren ? without_parens(*paren->expr) : expr;

@@ -28,8 +28,6 @@ UnionStatement* as_open_run(SqlStatement& query) {
 
 bool is_union_all(const SetOperation& operation) { return operation.set_op == SetOp::Union && operation.all; }
 
-Node<SelectStatement> as_operand(SqlStatement query) { return make_node<SelectStatement>(as_select(std::move(query))); }
-
 }  // namespace
 
 ExprPtr make_run(BinaryOp run) {
@@ -49,8 +47,8 @@ ExprPtr make_binary(ExprPtr left, BinaryOperator op, ExprPtr right) {
   return make_run(std::move(run));
 }
 
-void append_set_operation(SqlStatement& query, SetOp set_op, bool all, SqlStatement right) {
-  if (!as_open_run(query)) query = UnionStatement{as_operand(std::move(query)), {}, {}, {}, {}};
+void append_set_operation(SqlStatement& query, SetOp set_op, bool all, SqlStatement&& right) {
+  if (!as_open_run(query)) query = UnionStatement{as_select(std::move(query)), {}, {}, {}, {}};
   UnionStatement& run = *as_open_run(query);
   SetOperation& operation = run.rest.emplace_back(SetOperation{set_op, all, {}});
   const UnionStatement* tail = as_open_run(right);
@@ -58,15 +56,16 @@ void append_set_operation(SqlStatement& query, SetOp set_op, bool all, SqlStatem
     operation.operand = tail->first;
     run.rest.insert(run.rest.end(), tail->rest.begin(), tail->rest.end());
   } else {
-    operation.operand = as_operand(std::move(right));
+    operation.operand = as_select(std::move(right));
   }
 }
 
-SelectStatement as_select(SqlStatement query) {
-  if (auto* select = std::get_if<SelectStatement>(&query.kind)) return std::move(*select);
-  SelectStatement select;
-  select.columns.push_back({All{}});
-  select.from = FromItem{Subquery{make_statement(std::move(query)), "query"}};
+std::shared_ptr<SelectStatement> as_select(SqlStatement&& query) {
+  if (auto* select = std::get_if<SelectStatement>(&query.kind))
+    return std::make_shared<SelectStatement>(std::move(*select));
+  const auto select = std::make_shared<SelectStatement>();
+  select->columns.push_back({All{}});
+  select->from = FromItem{Subquery{make_statement(std::move(query)), "query"}};
   return select;
 }
 

@@ -12,9 +12,9 @@ ExprPtr make_run(BinaryOp);
 ExprPtr make_binary(ExprPtr left, BinaryOperator, ExprPtr right);
 
 /// Makes the query a UnionStatement that ends in one more operation. One SELECT is added in constant time.
-void append_set_operation(SqlStatement& query, SetOp, bool all, SqlStatement right);
+void append_set_operation(SqlStatement& query, SetOp, bool all, SqlStatement&& right);
 
 /// Returns a SELECT as it is, and any other query as SELECT * FROM (query).
-SelectStatement as_select(SqlStatement);
+std::shared_ptr<SelectStatement> as_select(SqlStatement&&);
 
 }  // namespace quorvane::sql

@@ -294,6 +294,9 @@ struct SqlStatement
 };
 
 /// Makes a node of any kind of statement.
-Node<SqlStatement> make_statement(SqlStatement);
+template <class Kind>
+Node<SqlStatement> make_statement(Kind&& kind) {
+  return make_node<SqlStatement>(std::forward<Kind>(kind));
+}
 
 }  // namespace quorvane::sql
