@@ -13,7 +13,9 @@ if(NOT PYARROW_VERSION STREQUAL PYARROW_PINNED)
   message(FATAL_ERROR "Quorvane is built against pyarrow ${PYARROW_PINNED}, but ${Python_EXECUTABLE} has "
                       "'${PYARROW_VERSION}'. Run: pip install pyarrow==${PYARROW_PINNED}")
 endif()
-file(GLOB ARROW_LIBRARIES ${PYARROW_DIRECTORY}/libarrow.so.???? ${PYARROW_DIRECTORY}/libarrow_compute.so.????)
+# Casts and `take` are in the core library. Never link libarrow_compute beside it: that one exports its own version of
+# RE2, whose functions would get mixed with those of ours.
+file(GLOB ARROW_LIBRARIES ${PYARROW_DIRECTORY}/libarrow.so.????)
 
 find_package(ICU REQUIRED COMPONENTS uc)
 find_package(OpenSSL REQUIRED)

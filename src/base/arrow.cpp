@@ -1,7 +1,6 @@
 #include "base/arrow.h"
 
 #include <arrow/buffer.h>
-#include <arrow/compute/initialize.h>
 
 #include "base/error.h"
 
@@ -10,7 +9,5 @@ namespace quorvane {
 BufferPtr allocate_buffer(size_t bytes) { return take(arrow::AllocateBuffer(static_cast<int64_t>(bytes))); }
 
 void* writable_bytes(const BufferPtr& buffer) { return buffer->mutable_data(); }
-
-void initialize_arrow() { check(arrow::compute::Initialize()); }
 
 }  // namespace quorvane

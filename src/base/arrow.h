@@ -19,7 +19,4 @@ BufferPtr allocate_buffer(size_t bytes);
 /// Returns the bytes of such a buffer, for headers that don't see Arrow's classes.
 void* writable_bytes(const BufferPtr&);
 
-/// Makes Arrow's compute kernels available. Every entry to the system calls it once.
-void initialize_arrow();
-
 }  // namespace quorvane

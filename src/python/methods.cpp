@@ -4,7 +4,6 @@
 #include <deque>
 #include <map>
 
-#include "base/arrow.h"
 
 namespace quorvane::python {
 namespace {
@@ -136,7 +135,6 @@ PyObject* create_module(PyModuleDef& definition, void (*fill)(PyObject* module))
     }
     static PyObject* created = nullptr;
     if (!created) {
-      initialize_arrow();
       Object module(PyModule_Create(&definition));
       fill(module.get());
       created = module.release();

@@ -1,9 +1,2 @@
-#define DOCTEST_CONFIG_IMPLEMENT
+#define DOCTEST_CONFIG_IMPLEMENT_WITH_MAIN
 #include <doctest/doctest.h>
-
-#include "base/arrow.h"
-
-int main(int argc, char** argv) {
-  quorvane::initialize_arrow();
-  return doctest::Context(argc, argv).run();
-}
