@@ -4,7 +4,6 @@
 #include <deque>
 #include <map>
 
-
 namespace quorvane::python {
 namespace {
 
