@@ -118,7 +118,7 @@ def test_stopped_anywhere(tmp_path, query, site, message):
     answer = session.sql(query)
     skip = 0
     while True:
-        p.arm_fault(site, skip, "fail")
+        p.arm_fault(skip, site=site)
         try:
             outcome = session.sql(query)
         except RuntimeError as error:
