@@ -62,6 +62,10 @@ std::variant<StoredTable, TableNames::View> TableNames::find(const std::string& 
   throw no_such_table(name);
 }
 
+std::shared_ptr<Answer> TableNames::answer_of(const sql::SelectStatement& subquery, const WithPtr& with) {
+  return answers_.try_emplace({&subquery, with}, std::make_shared<Answer>()).first->second;
+}
+
 StoredTable TableNames::stored_table(const TableRef& table) const {
   SnapshotPtr snapshot = context_.snapshot(table);
   if (!snapshot) throw no_such_table(table.name);

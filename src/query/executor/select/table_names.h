@@ -2,6 +2,7 @@
 // however often a part of the statement is bound.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <string>
 #include <variant>
@@ -51,12 +52,17 @@ class TableNames {
   std::variant<StoredTable, View> find(const std::string& name);
   StoredTable stored_table(const TableRef&) const;
 
+  /// Returns the same answer each time for a subquery that names nothing outside, so that it runs only once even if the
+  /// query around it is bound again and again.
+  std::shared_ptr<Answer> answer_of(const sql::SelectStatement&, const WithPtr&);
+
   /// Lists the views whose bodies are being bound.
   std::vector<const sql::SelectStatement*> open_views;
 
  private:
   QueryContext& context_;
   std::vector<std::pair<std::string, std::variant<StoredTable, View>>> known_;
+  std::map<std::pair<const sql::SelectStatement*, WithPtr>, std::shared_ptr<Answer>> answers_;
 };
 
 }  // namespace quorvane
