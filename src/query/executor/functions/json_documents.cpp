@@ -1,6 +1,8 @@
 // JSON functions that parse the whole document. A malformed document or path gives NULL. What they write is
 // compact, with the members of objects in the order of their keys.
 
+#include "query/executor/functions/json_documents.h"
+
 #include <simdjson.h>
 
 #include <nlohmann/json.hpp>
@@ -8,6 +10,7 @@
 #include "base/numbers.h"
 #include "base/strings.h"
 #include "data/cell.h"
+#include "data/text_column.h"
 #include "query/executor/expressions/casts.h"
 #include "query/executor/functions/function.h"
 
@@ -150,40 +153,50 @@ BindCall editing(Edit edit) {
   };
 }
 
-/// Finds members by names with dots between them. A copy starts with a parser of its own.
+/// Reads names with dots between them.
+std::vector<PathStep> parse_member_path(Text path) {
+  std::vector<PathStep> names;
+  while (path.starts_with("$.")) path.remove_prefix(2);
+  for (size_t start = 0, end; start < path.size(); start = end + 1) {
+    end = std::min(path.find('.', start), path.size());
+    if (end > start) names.emplace_back(std::string(path.substr(start, end - start)));
+  }
+  return names;
+}
+
+/// Finds members in one document after the other. A copy starts with a parser of its own.
 class MemberFinder {
  public:
   MemberFinder() = default;
   MemberFinder(const MemberFinder&) {}
 
   bool operator()(TextWriter& out, Text json, Text path) {
-    if (path != path_) read(path);
-    if (is_too_deep(json)) return false;
-    simdjson::dom::element value;
-    simdjson::error_code error = parser_.parse(json.data(), json.size()).get(value);
-    if (error) return error == simdjson::NUMBER_ERROR && append_from_tree(out, json);  // It may only be very large.
-    for (const PathStep& name : names_)
+    if (path != path_) names_ = parse_member_path(path_ = path);
+    open(json);
+    return append_member(out, names_);
+  }
+
+  void open(Text json) {
+    json_ = json;
+    error_ = is_too_deep(json) ? simdjson::DEPTH_ERROR : parser_.parse(json.data(), json.size()).get(root_);
+  }
+
+  /// Tells whether the open document has the member.
+  bool append_member(TextWriter& out, std::span<const PathStep> names) const {
+    if (error_) return error_ == simdjson::NUMBER_ERROR && append_from_tree(out, names);  // It may only be very large.
+    simdjson::dom::element value = root_;
+    for (const PathStep& name : names)
       if (!step_into(value, std::get<std::string>(name))) return false;
     if (value.is_string())
       out.append(value.get_string().value_unsafe());
     else if (value.is_int64())
       out.append(number_to_text(value.get_int64().value_unsafe()));
     else
-      return !value.is_null() && append_from_tree(out, json);
+      return !value.is_null() && append_from_tree(out, names);
     return true;
   }
 
  private:
-  void read(Text path) {
-    path_ = path;
-    names_.clear();
-    while (path.starts_with("$.")) path.remove_prefix(2);
-    for (size_t start = 0, end; start < path.size(); start = end + 1) {
-      end = std::min(path.find('.', start), path.size());
-      if (end > start) names_.emplace_back(std::string(path.substr(start, end - start)));
-    }
-  }
-
   /// Takes the last of several members with that name.
   static bool step_into(simdjson::dom::element& value, Text name) {
     simdjson::dom::object members;
@@ -197,20 +210,37 @@ class MemberFinder {
     return found;
   }
 
-  bool append_from_tree(TextWriter& out, Text json) const {
-    optional<Json> document = parse_document(json);
-    const Json* value = document ? find_descendant(*document, names_) : nullptr;
+  bool append_from_tree(TextWriter& out, std::span<const PathStep> names) const {
+    optional<Json> document = parse_document(json_);
+    const Json* value = document ? find_descendant(*document, names) : nullptr;
     if (!value || value->is_null()) return false;
     out.append(value->is_string() ? value->get<std::string>() : serialized(*value));
     return true;
   }
 
   simdjson::dom::parser parser_;
-  Text path_;
+  simdjson::dom::element root_;
+  simdjson::error_code error_ = simdjson::EMPTY;
+  Text json_, path_;
   std::vector<PathStep> names_;
 };
 
 }  // namespace
+
+std::vector<ArrayPtr> find_json_members(const arrow::Array& documents, std::span<const std::string> paths, Work& work) {
+  std::vector<std::pair<std::vector<PathStep>, TextWriter>> members;
+  for (const std::string& path : paths)
+    members.emplace_back(parse_member_path(path), TextWriter(documents.length(), 0, &work.memory));
+  const TextColumn texts(documents);
+  MemberFinder finder;
+  for (int64_t row = 0; row < texts.size(); ++row) {
+    finder.open(texts.is_null(row) ? "" : texts[row]);
+    for (auto& [names, out] : members) finder.append_member(out, names) ? out.end_cell() : out.add_null();
+  }
+  std::vector<ArrayPtr> found;
+  for (auto& [names, out] : members) found.push_back(out.finish());
+  return found;
+}
 
 FunctionFamily json_document_functions() {
   constexpr Text kThree = "{} requires 3 arguments (json, path, value)";

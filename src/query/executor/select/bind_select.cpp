@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/stack.h"
+#include "data/text_column.h"
 #include "query/executor/expressions/logic.h"
 #include "query/executor/select/binder.h"
 #include "query/executor/select/place_conditions.h"
@@ -142,6 +143,8 @@ BoundPtr SelectBinder::bind_outside(const sql::SqlExpr& expr, Clause clause) {
   if (clause >= Clause::item)
     if (auto slot = find_computed(expr, clause)) return slots().reading(*slot);
 
+  if (clause == Clause::item || clause == Clause::lateral_view)
+    if (BoundPtr member = bind_json_member(expr, clause)) return member;
   if (auto* call = expr.as<sql::Function>(); call && clause >= Clause::item && select_->grouping)
     return is_aggregate(*call, true) ? slots().reading(bind_aggregate(*call, AggregateStyle::expression)) : nullptr;
   if (auto* window = expr.as<sql::Window>()) {
@@ -159,6 +162,18 @@ BoundPtr SelectBinder::bind_outside(const sql::SqlExpr& expr, Clause clause) {
   if (expr.is<sql::FtsScore>()) refuse("FTS_SCORE");
   if (expr.is<sql::TopkDistance>() || expr.is<sql::ExplodeRename>()) refuse("TOPK_DISTANCE");
   return nullptr;
+}
+
+/// Gives GET_JSON_OBJECT of a column a slot of its own, so that all calls on that column can share the parsing.
+BoundPtr SelectBinder::bind_json_member(const sql::SqlExpr& expr, Clause clause) {
+  auto* call = expr.as<sql::Function>();
+  if (!call || !equals_ignoring_case(call->name, "GET_JSON_OBJECT") || call->args.size() != 2) return nullptr;
+  auto* path = call->args[1]->as<sql::Literal>();
+  if (!call->args[0]->is<sql::Column>() || !path || !path->value.is_string()) return nullptr;
+  BoundPtr member = bind_expression(expr, {}, {.column = around(clause).column}, work());
+  Slots inputs = columns_read(*member);
+  if (inputs.empty() || !is_text(*slots()[inputs.front()].type)) return member;
+  return slots().reading(slots().add({member->type(), std::move(inputs), member, nullptr, &path->value.as_bytes()}));
 }
 
 /// Finds an expression that is written like a group key or, in a sort key, like a select item.

@@ -123,7 +123,7 @@ void SelectBinder::bind_stack(const sql::LateralStack& view) {
   for (size_t column = 0; column < width; ++column) {
     std::vector<BoundPtr> values;
     for (size_t row = 0; row < view.rows; ++row)
-      values.push_back(bind_value(*view.values[row * width + column], Clause::rows));
+      values.push_back(bind_value(*view.values[row * width + column], Clause::lateral_view));
     TypePtr type = common_type(values);
     for (size_t row = 0; row < view.rows; ++row)
       stack.rows[row].push_back(slots().computing(convert(values[row], type)));

@@ -52,7 +52,8 @@ BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectSta
     if (has_only_aggregates(select) && treats_keys_apart(select)) return make_constant(Value::boolean(true));
   }
 
-  auto answer = uses.empty() ? surroundings_.tables->answer_of(statement, surroundings_.with) : std::make_shared<Answer>();
+  auto answer =
+      uses.empty() ? surroundings_.tables->answer_of(statement, surroundings_.with) : std::make_shared<Answer>();
   BoundPtr answered = subquery.tested ? make_in_answer(subquery.tested, answer, slots()[value].type, subquery.negated)
                                       : make_answer(answer, type);
   if (uses.empty()) {

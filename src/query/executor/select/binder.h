@@ -59,7 +59,8 @@ class SelectBinder {
  private:
   /// Says where an expression stands, which decides what its names and calls may mean.
   enum class Clause {
-    rows,           // FROM, WHERE, GROUP BY and the arguments of aggregates, which see the rows of the sources.
+    rows,  // FROM, WHERE, GROUP BY and the arguments of aggregates, which see the rows of the sources.
+    lateral_view,
     right_operand,  // Does the same, but takes a name that both sides of a join have for the right one's.
     item,
     window_item,  // From here on, the names of select items count too.
@@ -95,6 +96,7 @@ class SelectBinder {
   BoundPtr bind_value(const sql::SqlExpr&, Clause, Place = Place::expression);
   Slot bind_slot(const sql::SqlExpr&, Clause, Place = Place::expression);
   BoundPtr bind_outside(const sql::SqlExpr&, Clause);
+  BoundPtr bind_json_member(const sql::SqlExpr&, Clause);
   std::optional<Slot> find_computed(const sql::SqlExpr&, Clause) const;
   BoundPtr bind_name(const sql::Name&, Clause, Place);
   BoundPtr find_column(const sql::Name&, Clause);

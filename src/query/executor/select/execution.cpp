@@ -1,13 +1,35 @@
 #include "query/executor/select/execution.h"
 
+#include <arrow/array.h>
+
 #include <algorithm>
 
 #include "base/stack.h"
 #include "query/executor/expressions/evaluate.h"
 #include "query/executor/expressions/logic.h"
+#include "query/executor/functions/json_documents.h"
 #include "query/executor/select/paths.h"
 
 namespace quorvane {
+namespace {
+
+/// Takes one slot, or several that are JSON members of one column.
+Computation::Values evaluating(Slots slots, const SlotTable& table, Work& work) {
+  return [slots = std::move(slots), &table, &work](const Scope& scope, const Rows& rows) {
+    // Single calls do better on a dictionary: they parse each entry once, not each row.
+    ArrayPtr documents = slots.size() > 1 ? scope.values(table[slots.front()].inputs.front(), rows) : nullptr;
+    if (documents && documents->type_id() != arrow::Type::DICTIONARY) {
+      std::vector<std::string> paths;
+      for (Slot slot : slots) paths.push_back(*table[slot].json_path);
+      return find_json_members(*documents, paths, work);
+    }
+    std::vector<ArrayPtr> values;
+    for (Slot slot : slots) values.push_back(evaluate(*table[slot].expression, scope, rows, work));
+    return values;
+  };
+}
+
+}  // namespace
 
 BatchPtr run_bound_query(const BoundQuery& query, const Slots& slots, QueryContext& context, ArrowSchemaPtr schema) {
   Execution execution(query.slots, context);
@@ -32,26 +54,34 @@ void Execution::project(Relation& rows, const Slots& slots) {
 /// Computes what is missing of the slots needed `now`, and drops all that neither they nor the later ones need.
 void Execution::provide(Relation& rows, const Slots& now, const Slots& later) {
   auto at_hand = [&](Slot slot) { return rows.has(slot); };
-  std::vector<Computation> computations;
-  for (Slot slot : place_.slots.reach(now, at_hand)) {
-    if (at_hand(slot)) continue;
-    const SlotDefinition& definition = place_.slots[slot];
-    if (const CorrelatedSubquery* subquery = definition.subquery.get()) {
-      bool keyed = std::holds_alternative<CorrelatedSubquery::Keyed>(subquery->way);
-      computations.push_back(keyed ? look_up(slot, *subquery) : repeat(slot, *subquery));
-      continue;
-    }
-    auto values = [&expr = *definition.expression, &work = place_.work](const Scope& scope, int64_t count) {
-      return evaluate(expr, scope, {0, count}, work);
-    };
-    computations.push_back({slot, values, definition.expression->needs_all_rows()});
-  }
+  Slots missing = place_.slots.reach(now, at_hand);
+  std::erase_if(missing, at_hand);
+  std::vector<Computation> computations = computations_of(std::move(missing));
 
   Slots all = united(now, later);
   rows.keep(needed(rows, all));
   if (computations.empty()) return;
   rows.extend(std::move(computations));
   rows.keep(needed(rows, std::move(all)));
+}
+
+std::vector<Computation> Execution::computations_of(Slots slots) {
+  const SlotTable& table = place_.slots;
+  std::vector<Computation> computations;
+  for (auto next = slots.begin(); next != slots.end();) {
+    const SlotDefinition& definition = table[*next];
+    auto same_documents = [&](Slot slot) { return table[slot].json_path && table[slot].inputs == definition.inputs; };
+    auto end = definition.json_path ? std::stable_partition(next, slots.end(), same_documents) : next + 1;
+    if (!definition.subquery)
+      computations.push_back(
+          {{next, end}, evaluating({next, end}, table, place_.work), definition.expression->needs_all_rows()});
+    else if (std::holds_alternative<CorrelatedSubquery::Keyed>(definition.subquery->way))
+      computations.push_back(look_up(*next, *definition.subquery));
+    else
+      computations.push_back(repeat(*next, *definition.subquery));
+    next = end;
+  }
+  return computations;
 }
 
 void Execution::filter(Relation& rows, const Conditions& conditions, const Slots& later) {

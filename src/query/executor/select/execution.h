@@ -50,6 +50,7 @@ class Execution {
 
   // execution.cpp
   void provide(Relation&, const Slots& now, const Slots& later);
+  std::vector<Computation> computations_of(Slots);
   void filter(Relation&, const Conditions&, const Slots& later);
   Slots needed(const Relation&, Slots later) const;
   Slots reached(const Slots& candidates, const Slots& later) const;

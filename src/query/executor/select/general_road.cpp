@@ -21,7 +21,8 @@ Slots slots_of(const std::vector<SortKey>& keys) {
 
 Relation Execution::general_road(const BoundSelect& select, const Slots& wanted) {
   for (const AnsweredSubquery& subquery : select.subqueries)
-    if (!subquery.answer->values) subquery.answer->values = subquery_answer(*subquery.select, subquery.use, place_.slots, context_);
+    if (!subquery.answer->values)
+      subquery.answer->values = subquery_answer(*subquery.select, subquery.use, place_.slots, context_);
 
   // Reaching through aggregates and windows, these lead to all that the earlier steps must bring.
   const Grouping* grouping = select.grouping ? &*select.grouping : nullptr;

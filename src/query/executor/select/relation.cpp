@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "base/numbers.h"
+#include "base/parallel.h"
 #include "data/array_writer.h"
 #include "data/concatenate.h"
 #include "data/take_rows.h"
@@ -108,13 +109,40 @@ void Relation::keep(Slots kept) {
 void Relation::extend(std::vector<Computation> computations) {
   if (computations.empty()) return;
   if (std::ranges::any_of(computations, &Computation::needs_all_rows)) columns();
+  if (std::holds_alternative<Columns>(rows_)) {
+    for (const Computation& next : computations) append_in_blocks(next);
+    return;
+  }
   Slots slots = slots_;
-  for (const Computation& computation : computations) slots.push_back(computation.slot);
+  for (const Computation& next : computations) slots.insert(slots.end(), next.slots.begin(), next.slots.end());
   map_columns(slots, [slots, computations = std::move(computations)](Columns columns) {
     for (const Computation& next : computations)
-      columns.arrays.push_back(next.values(SlotScope(slots, columns.arrays), columns.rows));
+      std::ranges::move(next.values(SlotScope(slots, columns.arrays), {0, columns.rows}),
+                        std::back_inserter(columns.arrays));
     return columns;
   });
+}
+
+void Relation::append_in_blocks(const Computation& computation) {
+  Columns& held = std::get<Columns>(rows_);
+  const int64_t block_rows = computation.needs_all_rows ? held.rows : kExpressionBlockRows;
+  auto compute = [&](size_t block) {
+    const int64_t first = block * block_rows;
+    return computation.values(SlotScope(slots_, held.arrays), {first, std::min(block_rows, held.rows - first)});
+  };
+  std::vector<ArrayPtr> added;
+  if (held.rows <= block_rows) {
+    added = compute(0);
+  } else {
+    const auto blocks = map_ordered(place_->work, divide_up(held.rows, block_rows), compute);
+    for (size_t i = 0; i < computation.slots.size(); ++i) {
+      std::vector<ArrayPtr> parts;
+      for (const auto& block : blocks) parts.push_back(block[i]);
+      added.push_back(concatenate(place_->slots[computation.slots[i]].type, parts, place_->work));
+    }
+  }
+  std::ranges::move(added, std::back_inserter(held.arrays));
+  slots_.insert(slots_.end(), computation.slots.begin(), computation.slots.end());
 }
 
 bool Relation::push_down(const BoundExpr& condition) {

@@ -29,10 +29,12 @@ class SlotScope final : public Scope {
   const std::vector<ArrayPtr>& arrays_;
 };
 
-/// Gives the values of one slot for the first `rows` rows of a scope.
+/// Gives the values of some slots for a range of rows.
 struct Computation {
-  Slot slot;
-  std::function<ArrayPtr(const Scope&, int64_t rows)> values;
+  using Values = std::function<std::vector<ArrayPtr>(const Scope&, const Rows&)>;
+
+  Slots slots;
+  Values values;
   bool needs_all_rows = false;  // It is then called once, on the statement's thread.
 };
 
@@ -102,6 +104,7 @@ class Relation {
   ArrowSchemaPtr schema(const Slots&) const;
   Columns& columns();
   void read(uint64_t offset, uint64_t limit);
+  void append_in_blocks(const Computation&);
   void hold(const BatchPtr&);
   void map_columns(Slots, std::function<Columns(Columns)>);
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "base/function_ref.h"
@@ -24,6 +25,7 @@ struct SlotDefinition {
   Slots inputs = {};  // They have lower numbers.
   BoundPtr expression = nullptr;
   std::shared_ptr<const CorrelatedSubquery> subquery = nullptr;
+  const std::string* json_path = nullptr;  // Is set if the expression is GET_JSON_OBJECT of its input, at this path.
 };
 
 class SlotTable {

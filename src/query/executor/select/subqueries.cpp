@@ -26,12 +26,17 @@ std::vector<int> first_columns(size_t count) {
   return columns;
 }
 
-BatchPtr batch_of(const Slots& slots, const Scope& scope, int64_t rows) {
+BatchPtr batch_of(const Slots& slots, const Scope& scope, const Rows& rows) {
   arrow::FieldVector fields;
   std::vector<ArrayPtr> columns;
-  for (Slot slot : slots)
-    fields.push_back(arrow::field("", columns.emplace_back(scope.values(slot, {0, rows}))->type()));
-  return arrow::RecordBatch::Make(arrow::schema(std::move(fields)), rows, std::move(columns));
+  for (Slot slot : slots) fields.push_back(arrow::field("", columns.emplace_back(scope.values(slot, rows))->type()));
+  return arrow::RecordBatch::Make(arrow::schema(std::move(fields)), rows.count, std::move(columns));
+}
+
+Computation computing(Slot slot, auto values, bool needs_all_rows = false) {
+  return {{slot},
+          [values](const Scope& scope, const Rows& rows) { return std::vector<ArrayPtr>{values(scope, rows)}; },
+          needs_all_rows};
 }
 
 /// Holds the rows of a subquery that has run for all keys: the keys, then the value unless only rows are asked for.
@@ -123,19 +128,19 @@ Computation Execution::look_up(Slot slot, const CorrelatedSubquery& subquery) {
     rows->set_value_of_no_rows([&] { return aggregate_no_rows(*select.grouping, value); }, type, place_.work);
 
   if (!needs_values)
-    return {slot, [rows, &keyed, &subquery](const Scope& scope, int64_t count) {
-              return rows->have_rows(*batch_of(keyed.outer_keys, scope, count), subquery.negated);
-            }};
-  auto values = [rows, &keyed](const Scope& scope, int64_t count) {
-    return rows->values(*batch_of(keyed.outer_keys, scope, count));
+    return computing(slot, [rows, &keyed, &subquery](const Scope& scope, const Rows& asked) {
+      return rows->have_rows(*batch_of(keyed.outer_keys, scope, asked), subquery.negated);
+    });
+  auto values = [rows, &keyed](const Scope& scope, const Rows& asked) {
+    return rows->values(*batch_of(keyed.outer_keys, scope, asked));
   };
-  if (subquery.use == SubqueryUse::scalar) return {slot, values};
+  if (subquery.use == SubqueryUse::scalar) return computing(slot, values);
 
   BoundPtr equality = make_comparison(make_column(0, subquery.tested->type()), Comparator::equal, make_column(1, type));
-  return {slot, [values, equality, &subquery, &work = place_.work](const Scope& scope, int64_t count) {
-            ArrayPtr tested = evaluate(*subquery.tested, scope, {0, count}, work);
-            return are_equal(*equality, {0, 1}, {tested, values(scope, count)}, subquery.negated, work);
-          }};
+  return computing(slot, [values, equality, &subquery, &work = place_.work](const Scope& scope, const Rows& asked) {
+    ArrayPtr tested = evaluate(*subquery.tested, scope, asked, work);
+    return are_equal(*equality, {0, 1}, {tested, values(scope, asked)}, subquery.negated, work);
+  });
 }
 
 /// Returns the one value that a query of aggregates gives where it finds no rows.
@@ -152,9 +157,10 @@ ArrayPtr Execution::aggregate_no_rows(const Grouping& grouping, Slot value) {
 }
 
 Computation Execution::repeat(Slot slot, const CorrelatedSubquery& subquery) {
-  auto values = [&subquery, &type = place_.slots[slot].type, &context = context_](const Scope& scope, int64_t count) {
+  auto values = [&subquery, &type = place_.slots[slot].type, &context = context_](const Scope& scope,
+                                                                                  const Rows& asked) {
     const auto& repeated = std::get<CorrelatedSubquery::Repeated>(subquery.way);
-    const BatchPtr outer = batch_of(repeated.outer_values, scope, count);
+    const BatchPtr outer = batch_of(repeated.outer_values, scope, asked);
     const RowGroups groups = number_groups(outer, first_columns(outer->num_columns()), context);
     auto run = [&](uint32_t row) {
       context.check_cancelled();
@@ -169,9 +175,9 @@ Computation Execution::repeat(Slot slot, const CorrelatedSubquery& subquery) {
     }
 
     std::vector<std::vector<uint32_t>> members(groups.first_rows.size());
-    for (uint32_t row = 0; row < count; ++row) members[groups.group_of_row[row]].push_back(row);
-    const ArrayPtr tested = evaluate(*subquery.tested, scope, {0, count}, context);
-    BoolWriter found(count);
+    for (uint32_t row = 0; row < asked.count; ++row) members[groups.group_of_row[row]].push_back(row);
+    const ArrayPtr tested = evaluate(*subquery.tested, scope, asked, context);
+    BoolWriter found(asked.count);
     for (const std::vector<uint32_t>& rows : members) {
       auto answer = std::make_shared<const Answer>(run(rows.front()));
       BoundPtr is_in = make_in_answer(make_column(0, subquery.tested->type()), answer, repeated.type, subquery.negated);
@@ -181,7 +187,7 @@ Computation Execution::repeat(Slot slot, const CorrelatedSubquery& subquery) {
     }
     return found.finish();
   };
-  return {slot, values, true};
+  return computing(slot, values, true);
 }
 
 }  // namespace quorvane
