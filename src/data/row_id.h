@@ -25,4 +25,6 @@ inline RowIds ids_after(RowId last, uint64_t count) {
   return ids;
 }
 
+void sort_and_drop_repeats(RowIds&);
+
 }  // namespace quorvane

@@ -21,6 +21,10 @@ const OutcomeTexts& texts_of(CommitOutcome outcome) {
 
 Error table_not_found(std::string_view name) { return Error{ErrorKind::not_found, "Table not found: ", name}; }
 
+Error table_does_not_exist(std::string_view name) {
+  return Error{ErrorKind::not_found, "Table '", name, "' does not exist"};
+}
+
 Error table_already_exists(std::string_view name) {
   return Error{ErrorKind::already_exists, "Table already exists: ", name};
 }

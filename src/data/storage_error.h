@@ -9,6 +9,8 @@
 namespace quorvane {
 
 Error table_not_found(std::string_view name);
+/// Says the same as SQL does.
+Error table_does_not_exist(std::string_view name);
 Error table_already_exists(std::string_view name);
 Error column_not_found(std::string_view name);
 Error column_already_exists(std::string_view name);

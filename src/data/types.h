@@ -101,6 +101,7 @@ constexpr bool is_text(ColumnType type) { return type == ColumnType::string || t
 constexpr bool is_integer(ColumnType type) { return type >= ColumnType::int8 && type <= ColumnType::uint64; }
 constexpr bool is_float(ColumnType type) { return type == ColumnType::float32 || type == ColumnType::float64; }
 constexpr bool is_vector(ColumnType type) { return type >= ColumnType::float32_vector && type != ColumnType::blob; }
+constexpr bool is_quantized(ColumnType type) { return is_vector(type) && type != ColumnType::float32_vector; }
 
 /// Compares types as schemas do: whether text is stored with a dictionary makes no difference.
 constexpr bool same_column_type(ColumnType a, ColumnType b) { return a == b || (is_text(a) && is_text(b)); }

@@ -19,6 +19,13 @@ class Attachments {
     return std::static_pointer_cast<T>(object);
   }
 
+  void clear() {
+    std::lock_guard guard(mutex_);
+    objects_.clear();
+  }
+
+  void reset_after_fork() { std::construct_at(&mutex_); }
+
  private:
   std::mutex mutex_;
   std::map<std::type_index, std::shared_ptr<void>> objects_;

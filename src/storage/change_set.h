@@ -12,6 +12,8 @@
 
 namespace quorvane {
 
+struct Snapshot;
+
 /// Sets one column of some rows. The ids may come in any order; where one repeats, its last value counts.
 struct Updates {
   RowIds ids;
@@ -30,6 +32,8 @@ struct ChangeSet {
   RowIds insert_ids = {};
   std::vector<Updates> updates = {};
   RowIds deletes = {};
+
+  bool names_rows() const { return !updates.empty() || !deletes.empty(); }
 };
 
 struct Applied {
@@ -43,5 +47,12 @@ struct Applied {
 /// column's type, and quantized copies follow their sources. `schema` is set if columns are new or a vector column
 /// gets its dimension. Throws if a value doesn't fit or a quantized copy is written directly.
 ChangeSet conform(ChangeSet, const TableSchema&);
+
+/// Takes out of a conformed change what names no live row, and its updates if no value would change. It returns the
+/// counts of matched and deleted rows.
+Applied narrow(ChangeSet&, const Snapshot& now);
+
+/// Returns the schema with the columns and dimensions that a conformed change adds to it.
+SchemaPtr schema_after(const SchemaPtr&, const ChangeSet&);
 
 }  // namespace quorvane

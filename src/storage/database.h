@@ -6,6 +6,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -72,11 +73,17 @@ class Database : public std::enable_shared_from_this<Database> {
 
   Attachments& attachments() { return attachments_; }
 
- private:
-  friend class Table;
-  friend class TableWriter;
+  /// Makes the object usable in a forked child.
+  void reset_after_fork();
 
+ private:
   explicit Database(Path directory);
+
+  TablePtr open_table(std::string_view name, const std::string& stem);
+  std::string stem_of(std::string_view name) const;
+  Path file_of(const std::string& stem) const;
+  /// Returns the name of the table that is, or would be, stored in this file.
+  std::optional<std::string> owner_of(const std::string& stem);
 
   Path directory_;
   bool in_memory_;

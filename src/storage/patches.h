@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -17,6 +16,7 @@ namespace quorvane {
 struct StagedCells {
   std::vector<uint32_t> rows;  // They ascend and don't repeat.
   ArrayPtr values;             // They have the column's plain Arrow type, one for each row.
+  ArrayPtr codes = nullptr;    // Holds the stored form of quantized vectors, which `values` shows decoded.
 };
 
 class Patches;
@@ -35,10 +35,17 @@ class Patches {
   /// Returns one staged cell, and merges nothing.
   std::optional<Value> cell(int column, uint32_t row) const;
 
+  /// Returns the rows that may have other staged cells in `other`, which may be null, in any order.
+  std::vector<uint32_t> rows_not_shared_with(const Patches* other) const;
+
+  /// Counts the staged cells; one that was staged again may count twice.
+  uint64_t size() const { return size_; }
+
  private:
   struct ColumnLayers;
 
   std::vector<std::shared_ptr<const ColumnLayers>> columns_;
+  uint64_t size_ = 0;
 };
 
 }  // namespace quorvane

@@ -16,9 +16,17 @@ struct SchemaChange {
   /// Gives for each column of `schema` its position in the old one. A column without is new: quantized from its
   /// source if the schema derives it, else NULL in all rows.
   std::vector<std::optional<int>> origins;
+
+  /// Tells whether rows that were stored for `old` read rightly without being written again.
+  bool keeps_rows_of(const TableSchema& old) const;
 };
 
-/// Throws if the name is taken or is `_id`.
+/// Throws if a new column cannot have the name, since it is taken or is `_id`.
+void require_free_name(const TableSchema&, std::string_view name);
+
+/// Returns the change that changes nothing.
+SchemaChange keep_columns(const TableSchema&);
+
 SchemaChange add_column(const TableSchema&, Column);
 
 /// Adds a column that holds a quantized copy of the vectors in `source`, now and after every change.
@@ -29,5 +37,8 @@ SchemaChange drop_columns(const TableSchema&, std::span<const std::string> names
 
 /// Renames the column in the derivations too. Throws if it is missing, or if the new name is taken or is `_id`.
 SchemaChange rename_column(const TableSchema&, std::string_view from, std::string_view to);
+
+/// Returns the position of the column that this one is a quantized copy of, if it is one.
+std::optional<size_t> source_of_derived_column(const TableSchema&, std::string_view name);
 
 }  // namespace quorvane

@@ -69,6 +69,15 @@ struct Snapshot {
 
   /// Returns what the table would be after a change that is conformed and has its ids. It costs the change.
   SnapshotPtr with(const ChangeSet&) const;
+
+  /// Does the same in place, to a snapshot that isn't shared yet.
+  void apply(const ChangeSet&);
+
+  /// Puts a segment behind the others, with the deletions that its file has for it.
+  void add_segment(std::shared_ptr<const Segment>);
+
+  /// Sets `live_rows` and the first positions after `segments` has changed.
+  void recount();
 };
 
 /// Lists ascending ids.

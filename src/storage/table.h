@@ -6,12 +6,14 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "storage/attachments.h"
 #include "storage/database.h"
+#include "storage/format/block_compression.h"
 #include "storage/snapshot.h"
 
 namespace quorvane {
@@ -29,9 +31,15 @@ struct Unflushed {
   bool changed_by_id = false;  // Rows were updated or deleted since the last `flush`.
 };
 
+class TableState;
+
 class Table : public std::enable_shared_from_this<Table> {
  public:
-  const DatabasePtr& database() const;
+  /// Is for the Database, which keeps one Table for each name.
+  Table(DatabasePtr, Catalog&, std::string name, const Path&);
+  ~Table();
+
+  const DatabasePtr& database() const { return database_; }
   const std::string& name() const;
   /// Returns the path of the table file, which need not exist.
   const Path& path() const;
@@ -46,6 +54,9 @@ class Table : public std::enable_shared_from_this<Table> {
   /// Looks at the files once more and tells whether `snapshot` is still the newest. Snapshots of several tables show
   /// one moment if, after all were taken, this holds for each.
   bool is_current(const Snapshot& snapshot);
+
+  /// Returns how new row groups are compressed.
+  BlockCodec compression();
 
   /// Returns the number of changes that all processes have published.
   uint64_t epoch();
@@ -64,13 +75,26 @@ class Table : public std::enable_shared_from_this<Table> {
   /// Goes back to `before` if `last` is still the last number reserved.
   void give_back_numbers(int64_t before, int64_t last);
 
+  /// Inserts one row, a fitted value for each column of `seen`, and leaves it unsaved: this process sees it at once,
+  /// others after the next writer, `flush`, `close` or auto-flush. It makes no system call. It declines, and the row
+  /// must be written, if the schema is no longer `seen` or has constraints or vectors. The caller knows of indexes.
+  std::optional<RowId> insert_unsaved(const SchemaPtr& seen, std::span<const Value> row, Work&);
+
   /// Saves the unsaved rows, and puts every file written since the last flush on stable storage.
   void flush(Work&);
   Unflushed unflushed();
   void set_auto_flush(AutoFlush);
 
   /// Belongs to the open table: an idle one may be closed, and loses what is attached. One in memory is never closed.
-  Attachments& attachments();
+  Attachments& attachments() { return attachments_; }
+
+  /// Is for the writers of this folder.
+  TableState& state() { return *state_; }
+
+ private:
+  DatabasePtr database_;
+  std::unique_ptr<TableState> state_;
+  Attachments attachments_;
 };
 
 /// Returns snapshots that show one moment, so that none holds half a COMMIT.

@@ -26,8 +26,8 @@ ArrayPtr numbers_to_text(const ArrayPtr& numbers) {
 }
 
 void arm(uint64_t skip, std::string_view fault, std::string_view site) {
-  arm_fault(by_name<FaultSite>(site, {"file_change", "memory_charge", "cancel_check"}), skip,
-            by_name<Fault>(fault, {"none", "fail", "half", "exit", "half_then_exit"}));
+  arm_fault(by_name<FaultSite>(site, std::array{"file_change", "memory_charge", "cancel_check"}), skip,
+            by_name<Fault>(fault, std::array{"none", "fail", "half", "exit", "half_then_exit"}));
 }
 
 size_t working_lanes() {

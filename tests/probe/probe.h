@@ -52,6 +52,14 @@ Enum by_name(std::string_view name, std::initializer_list<std::string_view> name
   return static_cast<Enum>(found - names.begin());
 }
 
+/// Returns the position of the entry with this name.
+template <class Enum, class Entries, class Name = std::identity>
+Enum by_name(std::string_view name, const Entries& entries, Name name_of = {}) {
+  auto found = std::ranges::find(entries, name, name_of);
+  if (found == entries.end()) throw Exception{PyExc_ValueError, "unknown name: ", name};
+  return static_cast<Enum>(found - entries.begin());
+}
+
 /// Takes a pyarrow.Table or RecordBatch as one batch, and gives a pyarrow.RecordBatch.
 template <>
 struct Convert<BatchPtr> {

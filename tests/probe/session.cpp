@@ -5,7 +5,7 @@
 #include <list>
 #include <mutex>
 
-#include "probe.h"
+#include "database.h"
 #include "query/executor/parsed_texts.h"
 #include "query/executor/select/query.h"
 
@@ -57,6 +57,10 @@ std::unique_ptr<ProbeSession> open_session(const Path& root) {
   return std::make_unique<ProbeSession>(Database::open(root));
 }
 
+std::unique_ptr<ProbeSession> session_of(ProbeDatabase& probe) {
+  return std::make_unique<ProbeSession>(probe.database);
+}
+
 Object run_sql(ProbeSession& probe, std::string_view text, bool paths) {
   ExecutionResult result = probe.call([&](QueryContext& context) {
     context.use_paths = paths;
@@ -103,6 +107,8 @@ const Class<ProbeSession> kSession{
         method<use_table>("use_table(name)"),
         method<cancel>("cancel()", "Ends the statements that other threads are running in this session."),
     }};
+
+const Methods<ProbeDatabase> kDatabase{method<session_of>("session()")};
 
 const Functions kFunctions{
     function<left_charged>("bytes_left_charged()",

@@ -31,13 +31,6 @@ auto on_file(Body body) {
   return without_gil([&] { return raising(PyExc_OSError, [&] { return body(work); }); });
 }
 
-template <class Enum, class Entries, class Name = std::identity>
-Enum by_name(std::string_view name, const Entries& entries, Name name_of = {}) {
-  auto found = std::ranges::find(entries, name, name_of);
-  if (found == entries.end()) throw Exception{PyExc_ValueError, "unknown name: ", name};
-  return static_cast<Enum>(found - entries.begin());
-}
-
 ColumnType column_type_named(std::string_view name) {
   return by_name<ColumnType>(name, kColumnTypes, &ColumnTypeTraits::name);
 }

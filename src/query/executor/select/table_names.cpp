@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/error.h"
+#include "data/storage_error.h"
 #include "query/tree/walk.h"
 
 namespace quorvane {
@@ -25,8 +25,6 @@ std::string_view stage_of(const WithQuery& query) {
   bool inlined = references == 1 && cte.column_aliases.empty() && !cte.body->is<sql::Cte>();
   return inlined ? "cte_inline" : "cte_materialize";
 }
-
-Error no_such_table(std::string_view name) { return Error{ErrorKind::not_found, "Table '", name, "' does not exist"}; }
 
 }  // namespace
 
@@ -59,7 +57,7 @@ std::variant<StoredTable, TableNames::View> TableNames::find(const std::string& 
   TableRef table = context_.session.resolve(name);
   if (SnapshotPtr snapshot = context_.snapshot(table))
     return known_.emplace_back(name, StoredTable{std::move(table), std::move(snapshot)}).second;
-  throw no_such_table(name);
+  throw table_does_not_exist(name);
 }
 
 std::shared_ptr<Answer> TableNames::answer_of(const sql::SelectStatement& subquery, const WithPtr& with) {
@@ -68,7 +66,7 @@ std::shared_ptr<Answer> TableNames::answer_of(const sql::SelectStatement& subque
 
 StoredTable TableNames::stored_table(const TableRef& table) const {
   SnapshotPtr snapshot = context_.snapshot(table);
-  if (!snapshot) throw no_such_table(table.name);
+  if (!snapshot) throw table_does_not_exist(table.name);
   return {table, std::move(snapshot)};
 }
 

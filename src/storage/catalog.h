@@ -1,0 +1,76 @@
+// Which tables a database has, and the schemas with which they were declared. Any thread may use it.
+//
+// As long as nothing was ever written to the catalog's file, the tables are those whose files lie in the directory.
+// A database in memory has the same list without any file, and needs no declared schemas.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/file.h"
+#include "data/schema.h"
+
+namespace quorvane {
+
+class Catalog {
+ public:
+  Catalog(const Path& directory, bool in_memory);
+
+  /// Returns the names in the order of their bytes.
+  std::vector<std::string> names();
+
+  /// Returns a number that moves whenever the list has changed.
+  uint64_t version();
+
+  /// Returns the name of the listed table that a table file belongs to.
+  std::optional<std::string> owner_of(const Path& table_file);
+
+  std::optional<TableSchema> declared_schema(std::string_view name) const;
+
+  /// Runs `change` under the catalog's lock. The calls below take it themselves, or join it.
+  void under_lock(Work&, FunctionRef<void()> change);
+
+  void declare_schema(std::string_view name, const TableSchema&, Work&);
+  /// Lists the name, if it isn't listed.
+  void add(const std::string& name, Work&);
+  /// Removes the name and its schema.
+  void remove(std::string_view name, Work&);
+
+  /// Removes the files that cannot be read, so that the tables can be dropped.
+  void discard_damaged_files(Work&);
+
+  /// Returns the paths of the catalog and of the schema registry.
+  std::vector<Path> files() const { return {path_, registry_path_}; }
+
+  void reset_after_fork();
+
+ private:
+  /// Runs `look` on the names as they are now.
+  void with_names(FunctionRef<void()> look);
+  void refresh();
+  File open_for_changes(Work&);
+
+  Path directory_;
+  bool in_memory_;
+  Path path_ = directory_ / ".vrel_tables";
+  Path registry_path_ = directory_ / ".vrel_schemas";
+
+  std::recursive_mutex changing_;
+  bool holds_file_lock_ = false;
+
+  std::mutex mutex_;  // Guards what follows.
+  std::optional<File> file_;
+  FileStamp file_identity_;
+  uint64_t generation_ = 0;
+  uint64_t version_ = 0;
+  std::vector<std::string> names_;
+};
+
+/// Returns the names of the table files in a directory.
+std::vector<std::string> scan_table_files(const Path& directory);
+
+}  // namespace quorvane

@@ -1,0 +1,125 @@
+#include "storage/change_route.h"
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <set>
+
+#include "data/byte_count.h"
+#include "data/text_column.h"
+#include "storage/format/delta_file.h"
+
+namespace quorvane {
+namespace {
+
+constexpr uint64_t kFoldMark = 10 << 20;
+constexpr size_t kLargestLoggedBlob = 64 << 10;
+
+// So many bytes surround the values in the log.
+constexpr uint64_t kRecordBytes = 37;
+constexpr uint64_t kCellBytes = 7;
+
+uint64_t log_fold_mark(const FileState& files) {
+  return std::max(kFoldMark, files.image ? files.image->stamp.size / 16 : 0);
+}
+
+bool has_large_blob(const arrow::Array& values) {
+  TextColumn blobs(values);
+  for (int64_t row = 0; row < blobs.size(); ++row)
+    if (!blobs.is_null(row) && blobs[row].size() > kLargestLoggedBlob) return true;
+  return false;
+}
+
+struct Measure {
+  uint64_t inserted = 0;
+  uint64_t updated = 0;  // Counts cells.
+  uint64_t log_bytes = 0;
+  uint64_t update_bytes = 0;
+  bool large_blob = false;
+
+  void add_inserts(const arrow::RecordBatch& rows, const TableSchema& schema) {
+    inserted += rows.num_rows();
+    log_bytes += rows.num_rows() * kRecordBytes + bytes_in(rows);
+    for (int i = 0; i < rows.num_columns(); ++i) {
+      log_bytes += rows.num_rows() * (kCellBytes + schema.columns[i].name.size());
+      large_blob |= schema.columns[i].type == ColumnType::blob && has_large_blob(*rows.column(i));
+    }
+  }
+
+  void add_updates(const Updates& updates, const Column& column) {
+    uint64_t bytes = updates.ids.size() * (kRecordBytes + kCellBytes + column.name.size());
+    if (const ArrayPtr* values = std::get_if<ArrayPtr>(&updates.values)) {
+      bytes += bytes_in(**values);
+      large_blob |= column.type == ColumnType::blob && has_large_blob(**values);
+    } else {
+      size_t each = bytes_in(std::get<Value>(updates.values));
+      bytes += updates.ids.size() * each;
+      large_blob |= column.type == ColumnType::blob && each > kLargestLoggedBlob;
+    }
+    updated += updates.ids.size();
+    update_bytes += bytes;
+    log_bytes += bytes;
+  }
+};
+
+Measure measure(std::span<const ChangeSet> changes, const TableSchema& schema) {
+  Measure size;
+  for (const ChangeSet& change : changes) {
+    if (change.inserts) size.add_inserts(*change.inserts, schema);
+    for (const Updates& updates : change.updates) size.add_updates(updates, schema.columns[updates.column]);
+    size.log_bytes += change.deletes.size() * kRecordBytes;
+  }
+  return size;
+}
+
+std::optional<Route> route_of_plain_rows(const ChangeSet& change, const TableSchema& schema, const FileState& files,
+                                         Durability durability) {
+  if (!change.inserts || change.names_rows()) return std::nullopt;
+  const arrow::RecordBatch& rows = *change.inserts;
+  const RowIds& ids = change.insert_ids;
+  if (rows.num_columns() != std::ssize(schema.columns) || !are_plain_rows(rows, schema)) return std::nullopt;
+  if (files.delta.end > 0 && files.delta_columns != schema.columns.size()) return std::nullopt;
+  if (bytes_in(rows) + ids.size() * sizeof(RowId) > kLargestSmallChange) return Route::groups;
+  if (durability == Durability::fast || ids.size() == 1) return Route::delta;
+  bool consecutive = number_of(ids.back()) - number_of(ids[0]) == ids.size() - 1;
+  return consecutive ? std::optional(Route::log_batch) : std::nullopt;
+}
+
+/// Tells whether the updates touch less than a tenth of the rows of the segments that they fall in.
+bool are_spread_thinly(std::span<const ChangeSet> changes, const Snapshot& table) {
+  std::vector<bool> touched(table.segments.size());
+  uint64_t most_rows = 0, rows_around = 0;
+  for (const ChangeSet& change : changes) {
+    for (const Updates& updates : change.updates) {
+      most_rows = std::max<uint64_t>(most_rows, updates.ids.size());
+      for (RowId id : updates.ids)
+        if (std::optional<RowPlace> place = table.locate(id)) touched[place->segment] = true;
+    }
+  }
+  for (size_t i = 0; i < touched.size(); ++i) rows_around += touched[i] ? table.segments[i].live_rows : 0;
+  return most_rows < rows_around / 10;
+}
+
+}  // namespace
+
+Route choose_route(std::span<const ChangeSet> changes, const TableSchema& schema, const FileState& files,
+                   Durability durability, FunctionRef<SnapshotPtr()> before) {
+  if (changes.size() == 1)
+    if (std::optional<Route> route = route_of_plain_rows(changes[0], schema, files, durability)) return *route;
+
+  Measure size = measure(changes, schema);
+  if (size.large_blob) return Route::groups;
+  if (size.log_bytes <= kLargestSmallChange) return Route::log;
+  if (size.inserted > 0) return Route::groups;
+  if (size.updated == 0) return Route::delta_store;
+  // The log is laid over the store, so an older update in the log would hide a newer one in the store.
+  if (files.log_has_updates || size.update_bytes >= log_fold_mark(files)) return Route::groups;
+  return are_spread_thinly(changes, *before()) ? Route::delta_store : Route::groups;
+}
+
+bool is_due_for_fold(const FileState& files) {
+  return files.delta.end >= kFoldMark || files.log.end + (files.store ? files.store->size : 0) >= log_fold_mark(files);
+}
+
+}  // namespace quorvane

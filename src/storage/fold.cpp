@@ -1,0 +1,148 @@
+#include "storage/fold.h"
+
+#include <algorithm>
+#include <deque>
+
+#include "base/parallel.h"
+#include "data/byte_count.h"
+#include "storage/format/blob_store.h"
+#include "storage/live_rows.h"
+
+namespace quorvane {
+namespace {
+
+constexpr uint64_t kRowsPerGroup = 65536;
+constexpr uint64_t kLeastDeadBytes = 64 << 20;
+constexpr uint64_t kWaveBytes = 64 << 20;
+
+/// Is what becomes one batch for the file.
+struct Piece {
+  std::span<const SegmentView> views;
+  std::optional<size_t> replaces = {};
+};
+
+/// Joins neighbours into pieces of up to a group's rows, as long as their ids ascend.
+void add_pieces(std::span<const SegmentView> views, std::vector<Piece>& pieces) {
+  while (!views.empty()) {
+    size_t count = 1;
+    for (uint64_t rows = views[0].live_rows; count < views.size(); ++count) {
+      rows += views[count].live_rows;
+      if (rows > kRowsPerGroup || views[count].segment->min_id() <= views[count - 1].segment->max_id()) break;
+    }
+    pieces.push_back({views.first(count)});
+    views = views.subspan(count);
+  }
+}
+
+/// Returns the first segment that goes into new groups. They take in the last groups that are no larger and hold lower
+/// ids, so that many small loads don't make the footer grow with the square.
+size_t first_to_append(const Snapshot& table) {
+  size_t first = table.stored_segments;
+  uint64_t rows = 0;
+  for (const SegmentView& view : std::span(table.segments).subspan(first)) rows += view.live_rows;
+  for (; rows > 0 && first > 0; --first) {
+    const SegmentView& before = table.segments[first - 1];
+    if (before.live_rows > rows || before.live_rows + rows > kRowsPerGroup) break;
+    if (before.segment->max_id() >= table.segments[first].segment->min_id()) break;
+    rows += before.live_rows;
+  }
+  return first;
+}
+
+/// Returns for each stored segment of the snapshot its place in the image's directory.
+std::vector<size_t> groups_with_rows(const TableImage& image) {
+  std::vector<size_t> groups;
+  for (size_t i = 0; i < image.segments.size(); ++i)
+    if (image.segments[i]->rows() > 0) groups.push_back(i);
+  return groups;
+}
+
+/// Reads pieces ahead in parallel, as many at a time as memory allows.
+class PieceReader {
+ public:
+  PieceReader(std::span<const Piece> pieces, const SchemaChange& columns, const Path& table, Sync sync, Work& work)
+      : pieces_(pieces), columns_(columns), blob_store_(table), blobs_{blob_store_, sync}, work_(work) {}
+
+  /// Returns nothing at the end.
+  std::vector<GroupEdit> next_wave() {
+    std::span<const Piece> wave = pieces_.first(std::min(pieces_.size(), wave_size_));
+    pieces_ = pieces_.subspan(wave.size());
+    std::vector<GroupEdit> edits = map_ordered(work_, wave.size(), [&](size_t i) { return edit_for(wave[i]); });
+    uint64_t largest = 1;
+    for (const GroupEdit& edit : edits)
+      if (edit.rows) largest = std::max(largest, bytes_in(*edit.rows));
+    wave_size_ = std::clamp<size_t>(kWaveBytes / largest, 1, 2 * lane_count());
+    return edits;
+  }
+
+ private:
+  GroupEdit edit_for(const Piece& piece) const {
+    bool has_rows = std::ranges::any_of(piece.views, &SegmentView::live_rows);
+    return {piece.replaces, has_rows ? live_rows(piece.views, columns_, work_, &blobs_) : nullptr};
+  }
+
+  std::span<const Piece> pieces_;
+  const SchemaChange& columns_;
+  BlobStore blob_store_;
+  BlobDestination blobs_;
+  Work& work_;
+  size_t wave_size_ = 1;
+};
+
+}  // namespace
+
+void fold(const Snapshot& table, const TableImage& image, StagedChange& file, Sync sync, Work& work) {
+  std::vector<size_t> groups = groups_with_rows(image);
+  std::span<const SegmentView> views = table.segments;
+  size_t first_appended = first_to_append(table);
+  std::vector<Piece> pieces;
+  for (size_t i = 0; i < table.stored_segments; ++i) {
+    if (i >= first_appended)
+      pieces.push_back({{}, groups[i]});
+    else if (views[i].deletion_bits || views[i].patches)
+      pieces.push_back({views.subspan(i, 1), groups[i]});
+  }
+  add_pieces(views.subspan(first_appended), pieces);
+
+  file.add({.schema = table.schema});
+  SchemaChange columns = keep_columns(*table.schema);
+  PieceReader reader(pieces, columns, image.path, sync, work);
+  for (std::vector<GroupEdit> wave; !(wave = reader.next_wave()).empty();) file.add({.groups = std::move(wave)});
+}
+
+bool is_mostly_dead_after_fold(const Snapshot& table, const TableImage& image) {
+  std::vector<size_t> groups = groups_with_rows(image);
+  uint64_t kept = 0, copied = 0;
+  for (size_t i = 0; i < table.stored_segments; ++i) {
+    const SegmentView& view = table.segments[i];
+    const RowGroupMeta& group = image.footer.row_groups[groups[i]];
+    if (view.deletion_bits || view.patches)
+      copied += group.length / group.rows * view.live_rows;
+    else
+      kept += group.length;
+  }
+  uint64_t dead = image.stamp.size - std::min(kept, image.stamp.size);
+  return dead > kLeastDeadBytes && dead > kept + copied;
+}
+
+ImagePtr rewrite(const Snapshot& table, const SchemaChange& columns, const Path& path, const WriteOptions& options,
+                 Work& work) {
+  std::vector<Piece> pieces;
+  add_pieces(table.segments, pieces);
+  PieceReader reader(pieces, columns, path, options.sync, work);
+  std::deque<BatchPtr> ready;
+  auto next_batch = [&]() -> BatchPtr {
+    while (ready.empty()) {
+      std::vector<GroupEdit> wave = reader.next_wave();
+      if (wave.empty()) return nullptr;
+      for (GroupEdit& edit : wave)
+        if (edit.rows) ready.push_back(std::move(edit.rows));
+    }
+    BatchPtr rows = std::move(ready.front());
+    ready.pop_front();
+    return rows;
+  };
+  return write_table(path, columns.schema, table.live_rows ? BatchSource(next_batch) : nullptr, options, work);
+}
+
+}  // namespace quorvane

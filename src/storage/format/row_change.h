@@ -1,0 +1,25 @@
+// One change to one row, as the side files of a table tell it: columns by name, values of whatever kind.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "data/row_id.h"
+#include "data/value.h"
+
+namespace quorvane {
+
+struct NamedCell {
+  std::string_view column;  // It borrows the bytes that were read.
+  Value value;
+};
+
+struct RowChange {
+  enum class Kind { insert, update, remove };
+
+  Kind kind;
+  RowId id;
+  std::vector<NamedCell> cells = {};
+};
+
+}  // namespace quorvane

@@ -1,0 +1,244 @@
+#include "storage/snapshot.h"
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <numeric>
+
+#include "base/numbers.h"
+#include "base/parallel.h"
+#include "data/cell.h"
+#include "data/concatenate.h"
+#include "data/fit.h"
+#include "data/take_rows.h"
+#include "storage/format/segment.h"
+#include "storage/format/stored_form.h"
+#include "storage/live_rows.h"
+#include "storage/sealed_blocks.h"
+
+namespace quorvane {
+namespace {
+
+constexpr int64_t kLargestBlock = kPickableRows;
+
+std::span<const RowId> ids_of(const arrow::RecordBatch& rows) {
+  return {rows.column_data(0)->GetValues<RowId>(1), static_cast<size_t>(rows.num_rows())};
+}
+
+/// Keeps the first of rows that have the same id.
+BatchPtr sorted_by_id(BatchPtr rows, Work& work) {
+  std::span<const RowId> ids = ids_of(*rows);
+  if (std::ranges::adjacent_find(ids, std::greater_equal{}) == ids.end()) return rows;
+  std::vector<uint32_t> order(ids.size());
+  std::iota(order.begin(), order.end(), 0);
+  auto id_of = [&](uint32_t row) { return ids[row]; };
+  std::ranges::stable_sort(order, {}, id_of);
+  order.erase(std::ranges::unique(order, {}, id_of).begin(), order.end());
+  return take_rows(*rows, order, work);
+}
+
+void add_blocks(Snapshot& table, BatchPtr rows, Work& work) {
+  rows = sorted_by_id(std::move(rows), work);
+  if (rows->num_rows() == 0) return;
+  if (rows->num_rows() <= kLargestBlock) return table.add_segment(make_segment(rows, table.schema));
+  auto block = [&](size_t i) { return make_segment(rows->Slice(i * kLargestBlock, kLargestBlock), table.schema); };
+  for (SegmentPtr& segment : map_ordered(work, divide_up(rows->num_rows(), kLargestBlock), block))
+    table.add_segment(std::move(segment));
+}
+
+void merge_last_blocks(Snapshot& table, size_t count, Work& work) {
+  BatchPtr rows = live_rows(std::span(table.segments).last(count), *table.schema, work);
+  table.segments.resize(table.segments.size() - count);
+  add_blocks(table, std::move(rows), work);
+}
+
+void insert_rows(Snapshot& table, const ChangeSet& change, Work& work) {
+  std::vector<SegmentView>& views = table.segments;
+  size_t first_new = views.size();
+  std::vector<ArrayPtr> columns = change.inserts->columns();
+  for (size_t i = 0; i < columns.size(); ++i)
+    if (const Column& column = table.schema->columns[i]; is_quantized(column.type))
+      columns[i] = quantize_vectors(columns[i], column, work);
+  add_blocks(table, rows_with_ids(change.insert_ids, std::move(columns)), work);
+
+  // Appended rows stand in the order of their ids, although a transaction's may arrive late.
+  size_t first_later = first_new;
+  while (first_later > table.stored_segments &&
+         views[first_later - 1].segment->max_id() >= views[first_new].segment->min_id())
+    --first_later;
+  if (first_later < first_new) merge_last_blocks(table, views.size() - first_later, work);
+
+  auto size_of = [&](size_t i) { return views[table.stored_segments + i].live_rows; };
+  size_t count = blocks_to_merge(views.size() - table.stored_segments, kLargestBlock, size_of);
+  if (count > 1) merge_last_blocks(table, count, work);
+}
+
+/// Says where the row that stands at `position` in a list of ids is.
+struct Found {
+  RowPlace place;
+  uint32_t position;
+
+  uint64_t order() const { return uint64_t{place.segment} << 32 | place.row; }
+};
+
+/// Returns the live rows among the ids in the order of the table, and of repeated ids the last.
+std::vector<Found> find_all(const Snapshot& table, const RowIds& ids) {
+  std::vector<Found> found;
+  found.reserve(ids.size());
+  for (size_t i = 0; i < ids.size(); ++i)
+    if (auto place = table.locate(ids[i])) found.push_back({*place, static_cast<uint32_t>(i)});
+  if (std::ranges::adjacent_find(found, std::greater_equal{}, &Found::order) == found.end()) return found;
+  std::ranges::reverse(found);
+  std::ranges::stable_sort(found, {}, &Found::order);
+  found.erase(std::ranges::unique(found, {}, &Found::order).begin(), found.end());
+  return found;
+}
+
+void for_each_segment(Snapshot& table, std::span<const Found> found,
+                      FunctionRef<void(SegmentView&, std::span<const Found>)> visit) {
+  while (!found.empty()) {
+    uint32_t segment = found[0].place.segment;
+    auto end = std::ranges::partition_point(found, [&](const Found& row) { return row.place.segment == segment; });
+    visit(table.segments[segment], {found.begin(), end});
+    found = {end, found.end()};
+  }
+}
+
+void update_rows(Snapshot& table, const Updates& updates, Work& work) {
+  const Column& column = table.schema->columns[updates.column];
+  if (is_vector(column.type) && column.dimension == 0) return;  // All its cells are NULL, and stay so.
+  const Value* for_all = std::get_if<Value>(&updates.values);
+  ArrayPtr values = for_all ? fit(std::span(for_all, 1), column) : std::get<ArrayPtr>(updates.values);
+  if (is_vector(column.type) && values->type_id() != arrow::Type::FIXED_SIZE_LIST) values = fit(values, column);
+
+  for_each_segment(table, find_all(table, updates.ids), [&](SegmentView& view, std::span<const Found> rows) {
+    StagedCells cells;
+    std::vector<uint32_t> sources;
+    for (const Found& row : rows) {
+      cells.rows.push_back(row.place.row);
+      sources.push_back(for_all ? 0 : row.position);
+    }
+    bool as_given = values->length() == 1 && rows.size() == 1;
+    cells.values = without_dictionary(as_given ? values : take_rows(*values, sources));
+    if (is_quantized(column.type)) {
+      cells.codes = quantize_vectors(cells.values, column, work);
+      cells.values = Chunk(cells.codes, column).to_arrow({0, cells.codes->length()}, column.arrow_type());
+    }
+    view.patches = Patches::add(view.patches, updates.column, std::move(cells));
+  });
+}
+
+void delete_rows(Snapshot& table, const RowIds& ids) {
+  for_each_segment(table, find_all(table, ids), [](SegmentView& view, std::span<const Found> rows) {
+    auto bits = view.deletion_bits ? std::make_shared<std::vector<uint64_t>>(*view.deletion_bits)
+                                   : std::make_shared<std::vector<uint64_t>>(words_for_bits(view.segment->rows()));
+    for (const Found& row : rows) set_bit(bits->data(), row.place.row);
+    view.deletion_bits = std::move(bits);
+    view.live_rows -= rows.size();
+  });
+}
+
+/// Rebuilds the blocks in memory that are mostly dead or staged. For a table without files this is all the folding.
+void rebuild_worn_blocks(Snapshot& table, Work& work) {
+  std::vector<SegmentView>& views = table.segments;
+  for (size_t i = views.size(); i-- > table.stored_segments;) {
+    uint32_t rows = views[i].segment->rows();
+    uint64_t staged = views[i].patches ? views[i].patches->size() : 0;
+    if (views[i].live_rows == 0) {
+      views.erase(views.begin() + i);
+    } else if (views[i].live_rows < rows / 2 || staged > std::max(rows / 2, 256u)) {
+      views[i] = {.segment = make_segment(live_rows({&views[i], 1}, *table.schema, work), table.schema),
+                  .live_rows = views[i].live_rows};
+    }
+  }
+}
+
+}  // namespace
+
+std::optional<RowPlace> Snapshot::locate(RowId id) const {
+  auto find_in = [&](size_t i) -> std::optional<RowPlace> {
+    const Segment& segment = *segments[i].segment;
+    if (id < segment.min_id() || id > segment.max_id()) return std::nullopt;
+    std::optional<uint32_t> row = segment.find(id);
+    if (!row || segments[i].is_deleted(*row)) return std::nullopt;
+    return RowPlace{static_cast<uint32_t>(i), *row};
+  };
+  // The ranges of segments nearly always ascend, so bisecting is a good guess even where they don't.
+  size_t guess = 0;
+  for (size_t left = segments.size(); left > 1; left -= left / 2)
+    if (segments[guess + left / 2].segment->min_id() <= id) guess += left / 2;
+  if (segments.empty()) return std::nullopt;
+  if (auto place = find_in(guess)) return place;
+  for (size_t i = 0; i < segments.size(); ++i)
+    if (auto place = find_in(i)) return place;
+  return std::nullopt;
+}
+
+RowId Snapshot::highest_id() const {
+  RowId highest{};
+  for (const SegmentView& view : segments) highest = std::max(highest, view.segment->max_id());
+  return highest;
+}
+
+Value Snapshot::cell(RowPlace place, int column) const {
+  const SegmentView& view = segments[place.segment];
+  if (view.patches)
+    if (std::optional<Value> staged = view.patches->cell(column, place.row)) return *std::move(staged);
+  ChunkPtr chunk = view.segment->chunk(column);
+  if (chunk->is_null(place.row)) return {};
+  return value_from_array(*chunk->to_arrow({place.row, 1}, schema->columns[column].arrow_type()), 0);
+}
+
+uint64_t Snapshot::count_nulls(int column) const {
+  uint64_t count = 0;
+  for (const SegmentView& view : segments) {
+    uint32_t rows = view.segment->rows();
+    std::vector<uint64_t> nulls(words_for_bits(rows));
+    view.segment->chunk(column)->read_nulls({0, rows}, nulls.data());
+    if (const StagedCells* staged = view.staged_cells(column))
+      for (size_t i = 0; i < staged->rows.size(); ++i)
+        (staged->values->IsNull(i) ? set_bit : clear_bit)(nulls.data(), staged->rows[i]);
+    for (size_t i = 0; view.deleted() && i < nulls.size(); ++i) nulls[i] &= ~view.deleted()[i];
+    count += count_bits(nulls.data(), rows);
+  }
+  return count;
+}
+
+SnapshotPtr Snapshot::with(const ChangeSet& change) const {
+  auto next = std::make_shared<Snapshot>(*this);
+  next->apply(change);
+  return next;
+}
+
+void Snapshot::apply(const ChangeSet& change) {
+  Work work;
+  schema = schema_after(schema, change);
+  if (!change.insert_ids.empty()) insert_rows(*this, change, work);
+  for (const Updates& updates : change.updates) update_rows(*this, updates, work);
+  delete_rows(*this, change.deletes);
+  if (change.names_rows()) rebuild_worn_blocks(*this, work);
+  recount();
+}
+
+void Snapshot::add_segment(SegmentPtr segment) {
+  uint32_t rows = segment->rows();
+  SegmentView view{.segment = std::move(segment), .live_rows = rows};
+  if (const uint64_t* bits = view.segment->stored_deletions()) {
+    view.deletion_bits = std::make_shared<std::vector<uint64_t>>(bits, bits + words_for_bits(rows));
+    view.live_rows -= count_bits(bits, rows);
+  }
+  segments.push_back(std::move(view));
+}
+
+void Snapshot::recount() {
+  uint64_t position = 0;
+  live_rows = 0;
+  for (SegmentView& view : segments) {
+    view.first_position = RowPosition{position};
+    position += view.segment->rows();
+    live_rows += view.live_rows;
+  }
+}
+
+}  // namespace quorvane

@@ -1,0 +1,61 @@
+#include "storage/spanning_transactions.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "base/error.h"
+#include "storage/table_paths.h"
+
+namespace quorvane {
+namespace {
+
+Path resolve(const Path& table, const std::string& listed) { return (table.parent_path() / listed).lexically_normal(); }
+
+/// Returns how the records of a log end, without the changes of an open transaction.
+LogEnd read_log_end(const std::optional<File>& log) {
+  std::string bytes = log ? log->read() : "";
+  std::optional<LogHeader> header = parse_log_header(bytes);
+  if (!header) return {};
+  LogEnd end = read_log_records(std::string_view(bytes).substr(kLogHeaderSize), *header, [](RowChange&&) {});
+  if (end.open) end.open->changes.clear();
+  return end;
+}
+
+std::vector<LogTransaction> committed_in(const Path& table) {
+  return read_log_end(File::open_if_exists(TablePaths(table).log, File::Mode::read)).spanning;
+}
+
+void settle(const Path& table, const std::set<uint64_t>& decided) {
+  std::optional<File> log = File::open_if_exists(TablePaths(table).log, File::Mode::write);
+  if (!log) return;
+  LogEnd end = read_log_end(log);
+  if (end.open && decided.contains(end.open->transaction.number))
+    log->write(kLogHeaderSize + end.whole, encode_log_commit(end.open->transaction));
+  log->sync();
+}
+
+}  // namespace
+
+std::vector<std::string> tables_as_seen_from(const Path& table, const std::vector<Path>& tables) {
+  std::vector<std::string> listed;
+  for (const Path& other : tables) listed.push_back(other.lexically_relative(table.parent_path()));
+  return listed;
+}
+
+bool is_decided_elsewhere(const Path& table, const LogTransaction& open) {
+  if (open.tables.empty()) return false;
+  Path deciding = resolve(table, open.tables[0]);
+  return deciding != table && std::ranges::count(committed_in(deciding), open.number, &LogTransaction::number);
+}
+
+void settle_other_tables(const Path& table) {
+  std::map<std::string, std::set<uint64_t>> decided;
+  for (const LogTransaction& transaction : committed_in(table)) {
+    if (transaction.tables[0] != table.filename()) continue;
+    for (size_t i = 1; i < transaction.tables.size(); ++i) decided[transaction.tables[i]].insert(transaction.number);
+  }
+  for (const auto& [other, numbers] : decided) settle(resolve(table, other), numbers);
+}
+
+}  // namespace quorvane

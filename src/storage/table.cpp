@@ -1,0 +1,118 @@
+#include "storage/table.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "storage/table_state.h"
+#include "storage/table_writer.h"
+
+namespace quorvane {
+
+Table::Table(DatabasePtr database, Catalog& catalog, std::string name, const Path& path)
+    : database_(std::move(database)),
+      state_(std::make_unique<TableState>(catalog, std::move(name), path, database_->in_memory())) {}
+
+Table::~Table() = default;
+
+const std::string& Table::name() const { return state_->name(); }
+
+const Path& Table::path() const { return state_->path(); }
+
+SnapshotPtr Table::snapshot() {
+  auto guard = state_->look(Look::at_table_file);
+  return state_->visible();
+}
+
+SchemaPtr Table::schema() {
+  auto guard = state_->look(Look::at_table_file);
+  return state_->schema();
+}
+
+bool Table::is_current(const Snapshot& snapshot) {
+  auto guard = state_->look(Look::at_all_files);
+  return state_->visible().get() == &snapshot;
+}
+
+BlockCodec Table::compression() {
+  auto guard = state_->look(Look::at_table_file);
+  return state_->codec();
+}
+
+uint64_t Table::epoch() {
+  auto guard = state_->look(Look::at_words);
+  return state_->epoch();
+}
+
+uint64_t Table::local_epoch() {
+  auto guard = state_->look(Look::at_words);
+  return state_->epoch() + state_->unsaved_steps;
+}
+
+RowIds Table::take_ids(uint64_t count) {
+  auto guard = state_->look(Look::at_table_file);
+  RowId before = state_->take_ids(count);
+  guard.unlock();
+  return ids_after(before, count);
+}
+
+bool Table::give_back_ids(RowId first, RowId last, uint64_t life) { return state_->give_back_ids(first, last, life); }
+
+int64_t Table::reserved_numbers() { return state_->reserved_numbers(); }
+
+void Table::reserve_numbers(int64_t last) { state_->reserved_numbers() = last; }
+
+void Table::give_back_numbers(int64_t before, int64_t last) {
+  state_->reserved_numbers().compare_exchange_strong(last, before);
+}
+
+std::optional<RowId> Table::insert_unsaved(const SchemaPtr& seen, std::span<const Value> row, Work& work) {
+  auto no_writers = state_->lock_in_process(work);
+  auto guard = state_->look(Look::at_words);
+  if (state_->is_due_for_auto_flush()) {
+    guard.unlock();
+    TableWriter(shared_from_this(), work).publish();
+    guard = state_->look(Look::at_words);
+  }
+  std::optional<RowId> id = state_->add_unsaved(seen, row);
+  if (!id || !state_->is_due_for_auto_flush()) return id;
+  guard.unlock();
+  try {
+    TableWriter(shared_from_this(), work).publish();
+  } catch (const Error&) {
+    // The row is there, so this call has succeeded. The next one tries again and reports the error.
+  }
+  return id;
+}
+
+void Table::flush(Work& work) {
+  if (state_->has_unsaved_rows()) TableWriter(shared_from_this(), work).publish();
+  {
+    auto guard = state_->look(Look::at_words);
+    state_->changed_by_id = false;
+  }
+  if (!state_->in_memory()) state_->files().sync_all();
+}
+
+Unflushed Table::unflushed() {
+  auto guard = state_->look(Look::at_words);
+  return state_->unflushed();
+}
+
+void Table::set_auto_flush(AutoFlush limits) {
+  auto guard = state_->look(Look::at_words);
+  state_->auto_flush = limits;
+}
+
+std::vector<SnapshotPtr> snapshots_together(std::span<const TablePtr> tables, Work& work) {
+  constexpr int kTriesWithoutLocks = 8;
+  std::optional<TableLocks> locks;
+  for (int tries = 0;; ++tries) {
+    if (tries == kTriesWithoutLocks) locks.emplace(std::vector(tables.begin(), tables.end()), work);
+    std::vector<SnapshotPtr> snapshots;
+    for (const TablePtr& table : tables) snapshots.push_back(table->snapshot());
+    auto is_current = [](const TablePtr& table, const SnapshotPtr& snapshot) { return table->is_current(*snapshot); };
+    if (locks || tables.size() < 2 || std::ranges::equal(tables, snapshots, is_current)) return snapshots;
+  }
+}
+
+}  // namespace quorvane

@@ -1,0 +1,37 @@
+// Where the files of a table are, and the one function that turns a table's name into a file's.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/file.h"
+
+namespace quorvane {
+
+inline constexpr std::string_view kTableExtension = ".vrel";
+
+/// Tells whether a table can have this name: 1 to 128 bytes of UTF-8, without "/" and NUL.
+bool is_table_name(std::string_view);
+
+/// Returns the file name of a table, without its extension. If a file is named exactly after the table, that is it;
+/// otherwise letters, digits and "-" stay and everything else becomes "_". Throws if no table can have the name.
+std::string table_file_stem(const Path& directory, std::string_view name);
+
+Path table_file_path(const Path& directory, std::string_view name);
+
+/// Returns the path with a suffix behind its extension.
+inline Path beside(const Path& file, std::string_view suffix) { return Path(file) += suffix; }
+
+struct TablePaths {
+  explicit TablePaths(const Path& table_file) : table(table_file) {}
+
+  Path table;
+  Path delta = beside(table, ".delta");
+  Path log = beside(table, ".wal");
+  Path store = beside(table, ".deltastore");
+};
+
+/// Removes what a table keeps beside its table file, except its lock file.
+void remove_side_files(const Path& table);
+
+}  // namespace quorvane
