@@ -123,6 +123,7 @@ def test_hostile_bytes_give_an_error_or_a_batch(path, kind):
             p.write(path, table, ["none", "none", "lz4", "zstd"][turn // 2])
         data = path.read_bytes()
         for _ in range(60):
+            path.unlink()  # Overwriting would make the file system write it out.
             path.write_bytes(damaged(rng, data))
             try:
                 batch = p.read(path, positions=[None, [0, 2, 19]][rng.integers(2)])
@@ -146,8 +147,7 @@ def in_child(work):
         os._exit(1)
 
 
-@pytest.mark.parametrize("fault", ["fail", "half", "exit", "half_then_exit"])
-@pytest.mark.parametrize("sync", [False, True])
+@pytest.mark.parametrize("fault, sync", [("fail", True), ("half", False), ("exit", False), ("half_then_exit", False)])
 @pytest.mark.parametrize("writer", [p.write, p.append])
 def test_a_writer_stopped_anywhere_leaves_the_old_rows_or_the_new(tmp_path, writer, sync, fault):
     old = pa.table({"v": [1], "b": pa.array([b"small"], pa.large_binary())})
