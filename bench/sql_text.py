@@ -6,15 +6,18 @@ import sqlite3
 import duckdb
 import vrel_probe as p
 
-SHORT_SELECT = "SELECT id, name FROM t WHERE price > 10.5 AND age < 90 ORDER BY city"
+SHORT_SELECT = "SELECT id, name FROM t WHERE price > 10.5 AND age <= 100 ORDER BY city"
 
 
 def long_select():
     items = ", ".join(
-        f"CASE WHEN t.c{n} > {n} THEN upper(t.name) ELSE 'none' END AS label{n}, SUM(u.v{n}) total{n}" for n in range(14)
+        f"CASE WHEN t.c{n} > {n} THEN upper(t.name) ELSE 'none' END AS label{n}, SUM(u.v{n}) total{n}"
+        for n in range(14)
     )
     conditions = " AND ".join(f"(t.c{n} BETWEEN 1 AND {n}.5 OR u.k{n} IN (1, 2, 3))" for n in range(15))
-    return f"SELECT {items} FROM t LEFT JOIN u ON t.id = u.id WHERE {conditions} GROUP BY t.name ORDER BY total1 LIMIT 9"
+    return (
+        f"SELECT {items} FROM t LEFT JOIN u ON t.id = u.id WHERE {conditions} GROUP BY t.name ORDER BY total1 LIMIT 9"
+    )
 
 
 def long_insert():
@@ -41,7 +44,25 @@ def run(bench):
     bench.memory("parsing the INSERT", lambda: p.count_statements(insert), most_megabytes=len(insert) * 10 / 1e6)
     for question, text, times, peer, ask, prefix, target in [
         ("an INSERT with 100,000 rows of 5 values", insert, 1, "sqlite3", lite.execute, "EXPLAIN ", 4),
-        (f"a SELECT of {len(select):,} bytes, 200 times", select, 200, "duckdb", duckdb.connect().extract_statements, "", 20),
-        (f"a SELECT of {len(SHORT_SELECT)} bytes, 10,000 times", SHORT_SELECT, 10_000, "sqlite3", lite.execute, "EXPLAIN ", 5),
+        (
+            f"a SELECT of {len(select):,} bytes, 200 times",
+            select,
+            200,
+            "duckdb",
+            duckdb.connect().extract_statements,
+            "",
+            20,
+        ),
+        (
+            f"a SELECT of {len(SHORT_SELECT)} bytes, 10,000 times",
+            SHORT_SELECT,
+            10_000,
+            "sqlite3",
+            lite.execute,
+            "EXPLAIN ",
+            5,
+        ),
     ]:
-        bench.compare(question, repeat(times, p.count_statements, text), {peer: repeat(times, ask, prefix + text)}, target)
+        bench.compare(
+            question, repeat(times, p.count_statements, text), {peer: repeat(times, ask, prefix + text)}, target
+        )

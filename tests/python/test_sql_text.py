@@ -84,7 +84,9 @@ def test_operators_group_as_in_sqlite():
         return chain(lambda: rng.choice(["", "", "- ", "- - "]) + str(rng.randrange(10)), "+-*/%")
 
     def predicate():
-        test = rng.choice(["", "= {}", "<> {}", "< {}", "<= {}", "> {}", ">= {}", "BETWEEN {} AND {}", "NOT BETWEEN {} AND {}"])
+        test = rng.choice(
+            ["", "= {}", "<> {}", "< {}", "<= {}", "> {}", ">= {}", "BETWEEN {} AND {}", "NOT BETWEEN {} AND {}"]
+        )
         return f"{'NOT ' * rng.randrange(3)}{arithmetic()} {test.format(arithmetic(), arithmetic())}"
 
     for _ in range(2000):
@@ -95,9 +97,9 @@ def test_operators_group_as_in_sqlite():
 
 def test_debug_text_names_every_field():
     assert p.debug_text("COMMIT") == "Commit"
-    assert p.debug_text("UPDATE t SET `a\"b` = 1.0 - 2 - [0.1]") == (
-        r'Update { table: "t", assignments: [("a\"b", BinaryOp { left: BinaryOp { left: Literal(Float64(1.0)), op: Sub, '
-        "right: Literal(Int64(2)) }, op: Sub, right: ArrayLiteral([0.1]) })], where_clause: None }"
+    assert p.debug_text('UPDATE t SET `a"b` = 1.0 - 2 - [0.1]') == (
+        r'Update { table: "t", assignments: [("a\"b", BinaryOp { left: BinaryOp { left: Literal(Float64(1.0)), '
+        "op: Sub, right: Literal(Int64(2)) }, op: Sub, right: ArrayLiteral([0.1]) })], where_clause: None }"
     )
     assert p.debug_text("SELECT * FROM t LIMIT 3") == (
         'Select(SelectStatement { distinct: false, distinct_on: None, columns: [All], from: Some(Table { table: "t", '
@@ -162,7 +164,9 @@ def test_a_view_is_stored_only_if_it_reads_back():
     def conditions(count, operator="AND"):
         return where(f" {operator} ".join(f"a{number}" for number in range(count)))
 
-    assert p.store_view("SELECT * FROM t") == '{"views":{"v":%s}}' % p.parse("SELECT * FROM t")[0][len('{"Select":') : -1]
+    assert (
+        p.store_view("SELECT * FROM t") == '{"views":{"v":%s}}' % p.parse("SELECT * FROM t")[0][len('{"Select":') : -1]
+    )
     balanced = '"right":{"BinaryOp"'
     assert balanced not in p.store_view(conditions(62))
     assert balanced in p.store_view(conditions(63))
