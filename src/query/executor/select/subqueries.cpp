@@ -50,7 +50,8 @@ class KeyedRows {
     missing_row_ = values_->length();
     try {
       values_ = concatenate(type, std::vector{values_, compute()}, work);
-    } catch (const Error&) {
+    } catch (const Error& error) {
+      if (error.kind() == ErrorKind::interrupted || error.kind() == ErrorKind::out_of_memory) throw;
       missing_failure_ = std::current_exception();
     }
   }
