@@ -192,7 +192,7 @@ BoundPtr SelectBinder::bind_name(const sql::Name& name, Clause clause, Place pla
   bool merged = select_->grouping || sees_only_results(clause);
   if (item && merged && name.table.empty()) return slots().reading(item->column.slot);
   if (BoundPtr column = find_column(name, clause)) return column;
-  if (item && item->column.any_case) return slots().reading(item->column.slot);
+  if (item && (name.table.empty() || item->column.any_case)) return slots().reading(item->column.slot);
   throw unknown_column(place, name.text());
 }
 
