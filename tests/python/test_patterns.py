@@ -2,6 +2,8 @@
 
 import random
 import re
+import subprocess
+import sys
 
 import pyarrow as pa
 import pytest
@@ -62,3 +64,12 @@ def test_garbled_patterns_give_whole_characters():
     table = pa.table({name: [random_text(chance, pieces, 5) for _ in range(3000)] for name in ["s", "pattern", "other"]})
     for call in ["REGEXP_LIKE(s, pattern)", "REGEXP_REPLACE(s, pattern, other)", "REGEXP_EXTRACT(s, pattern)"]:
         p.evaluate(call, table).validate(full=True)
+
+
+@pytest.mark.parametrize("modules", ["vrel_probe, pyarrow.compute", "pyarrow.compute, vrel_probe"])
+def test_our_regular_expressions_and_those_of_pyarrow_stay_apart(modules):
+    script = f"""import {modules}
+table = pyarrow.table({{"s": ["ab"]}})
+assert vrel_probe.evaluate("s REGEXP 'b+'", table) == pyarrow.compute.match_substring_regex(table["s"].chunk(0), "b+")
+"""
+    subprocess.run([sys.executable, "-c", script], check=True)

@@ -15,7 +15,6 @@ namespace {
 
 /// Returns arrays of many types that have NULLs and start at an odd offset.
 std::vector<ArrayPtr> sample_arrays(int64_t rows) {
-  initialize_arrow();
   FixedWriter<int64_t> numbers(arrow::int64(), rows + 3);
   TextWriter texts(rows + 3);
   for (int64_t row = 0; row < rows + 3; ++row) {
@@ -63,7 +62,8 @@ TEST_CASE("a set of integers knows its members, however far apart they are") {
   for (const std::vector<int64_t>& members : std::vector<std::vector<int64_t>>{
            {}, {0}, {5, -58, 5}, {INT64_MAX, INT64_MAX - 63}, {INT64_MIN, 0, INT64_MAX}, {7, int64_t{1} << 40}}) {
     std::vector<int64_t> asked{INT64_MIN, -1, 0, 1, INT64_MAX};
-    for (uint64_t member : members) asked.insert(asked.end(), {int64_t(member - 1), int64_t(member), int64_t(member + 1)});
+    for (uint64_t member : members)
+      asked.insert(asked.end(), {int64_t(member - 1), int64_t(member), int64_t(member + 1)});
     uint64_t found;
     IntegerSet(members).test(asked, &found);
     for (size_t i = 0; i < asked.size(); ++i) CHECK(get_bit(&found, i) == (std::ranges::count(members, asked[i]) > 0));
