@@ -140,6 +140,15 @@ def test_sqlite_agrees(table):
         assert p.evaluate(expression, table).to_pylist() == expected, expression
 
 
+def test_a_scan_passes_the_rows_for_which_the_condition_is_true(table, tmp_path):
+    p.write(tmp_path / "t.vrel", table)
+    session = p.Session(tmp_path)
+    only_column_tests = {**EVERYTHING, "C": ["{test}", "NOT ({C})", "({C} AND {C})", "({C} OR {C})", "{I} {op} {F}"]}
+    for _, condition in random_expressions(only_column_tests, "C", 1500):
+        expected = [row + 1 for row, value in enumerate(p.evaluate(condition, table).to_pylist()) if value]
+        assert session.sql(f"SELECT _id FROM t WHERE {condition}")["_id"].to_pylist() == expected, condition
+
+
 def test_an_entry_that_no_row_needs_cannot_fail():
     table = pa.table({"s": pa.array(["1", "junk", "3"] * 10).dictionary_encode(), "n": [1, 0, 1] * 10})
     assert p.evaluate("IF(n = 1, CAST(s AS INT), 0)", table).to_pylist() == [1, 0, 3] * 10
