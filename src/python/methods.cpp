@@ -1,15 +1,27 @@
 #include "python/methods.h"
 
 #include <algorithm>
+#include <array>
 #include <deque>
 #include <map>
 
 namespace quorvane::python {
 namespace {
 
+using FastCall = PyObject* (*)(PyObject* self, PyObject* const* arguments, Py_ssize_t positional, PyObject* keywords);
+
+constexpr size_t kMostCallables = 256;
+constexpr size_t kMostParameters = 16;
+
+struct Entry {
+  Signature signature;
+  decltype(Callable::body) body;
+  FastCall door;
+};
+
 /// Holds what Python points into for as long as the process lives.
 struct Definitions {
-  std::deque<Signature> signatures;
+  std::deque<Entry> entries;
   std::deque<std::vector<PyMethodDef>> tables;
   std::deque<std::string> type_names;
   std::map<PyTypeObject*, FastCall> constructors;
@@ -20,16 +32,35 @@ Definitions& definitions() {
   return all;
 }
 
-const Signature& define(const Callable& callable, bool has_self) {
-  *callable.signature = &definitions().signatures.emplace_back(callable.text, callable.arity, has_self, callable.doc);
-  return **callable.signature;
+[[gnu::noinline]] PyObject* call_entry(PyObject* self, PyObject* const* arguments, Py_ssize_t positional, PyObject* keywords,
+                     size_t number) {
+  return enter([&] {
+    const Entry& entry = definitions().entries[number];
+    PyObject* matched[kMostParameters] = {};
+    entry.signature.match(arguments, positional, keywords, matched);
+    return entry.body(entry.signature, self, {matched, entry.signature.size()});
+  });
+}
+
+/// Python doesn't tell a C function under which name it was called, so each entry gets a door that knows its number.
+constexpr auto kDoors = []<size_t... Number>(std::index_sequence<Number...>) {
+  return std::array<FastCall, kMostCallables>{
+      [](PyObject* self, PyObject* const* arguments, Py_ssize_t positional, PyObject* keywords) {
+        return call_entry(self, arguments, positional, keywords, Number);
+      }...};
+}(std::make_index_sequence<kMostCallables>{});
+
+const Entry& define(const Callable& callable, bool has_self) {
+  auto& entries = definitions().entries;
+  entries.push_back({Signature(callable.signature, has_self, callable.doc), callable.body, kDoors.at(entries.size())});
+  return entries.back();
 }
 
 PyMethodDef* define_table(std::span<const Callable> callables, bool has_self) {
   auto& table = definitions().tables.emplace_back();
   for (const Callable& callable : callables) {
-    const Signature& signature = define(callable, has_self);
-    auto call = reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(callable.call));
+    const auto& [signature, body, door] = define(callable, has_self);
+    auto call = reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(door));
     table.push_back({signature.name().c_str(), call, METH_FASTCALL | METH_KEYWORDS, signature.doc().c_str()});
   }
   table.push_back({});
@@ -57,7 +88,7 @@ Object evaluate_literal(std::string_view literal) {
 
 }  // namespace
 
-Signature::Signature(std::string_view text, size_t arity, bool has_self, std::string_view doc)
+Signature::Signature(std::string_view text, bool has_self, std::string_view doc)
     : name_(text.substr(0, text.find('('))) {
   std::string_view list = text.substr(name_.size() + 1, text.size() - name_.size() - 2);
   doc_ = concat(name_, '(', has_self ? "$self" : "", has_self && !list.empty() ? ", " : "", list, ")\n--\n\n", doc);
@@ -68,8 +99,7 @@ Signature::Signature(std::string_view text, size_t arity, bool has_self, std::st
     parameters_.push_back({std::string(trim(item.substr(0, equals))),
                            equals == item.npos ? Object() : evaluate_literal(item.substr(equals + 1))});
   }
-  if (parameters_.size() != arity)
-    throw std::logic_error(concat(text, " stands for a function of ", arity, " parameters"));
+  if (size() > kMostParameters) throw std::logic_error(concat(text, " has too many parameters"));
 }
 
 void Signature::match(PyObject* const* arguments, size_t positional, PyObject* keywords, PyObject** matched) const {
@@ -111,19 +141,20 @@ void add_functions(PyObject* module, std::span<const Callable> functions) {
 
 PyTypeObject* add_type(PyObject* module, const Callable& constructor, std::span<const Callable> methods,
                        destructor destroy) {
-  std::string name(constructor.text.substr(0, constructor.text.find('(')));
-  std::string doc = constructor.call ? define(constructor, false).doc() : std::string(constructor.doc);
+  std::string name(constructor.signature, 0, constructor.signature.find('('));
+  const Entry* entry = constructor.body ? &define(constructor, false) : nullptr;
+  std::string doc = entry ? entry->signature.doc() : constructor.doc;
   PyType_Slot slots[] = {{Py_tp_doc, doc.data()},
                          {Py_tp_methods, define_table(methods, true)},
                          {Py_tp_dealloc, reinterpret_cast<void*>(destroy)},
-                         {constructor.call ? Py_tp_new : 0, reinterpret_cast<void*>(construct)},
+                         {entry ? Py_tp_new : 0, reinterpret_cast<void*>(construct)},
                          {}};
-  unsigned flags = constructor.call ? Py_TPFLAGS_DEFAULT : Py_TPFLAGS_DISALLOW_INSTANTIATION;
+  unsigned flags = entry ? Py_TPFLAGS_DEFAULT : Py_TPFLAGS_DISALLOW_INSTANTIATION;
   const std::string& full_name = definitions().type_names.emplace_back(concat(PyModule_GetName(module), '.', name));
   PyType_Spec spec{full_name.c_str(), sizeof(Instance<void>), 0, flags, slots};
   Object type(PyType_FromSpec(&spec));
   checked(PyModule_AddObjectRef(module, name.c_str(), type.get()));
-  definitions().constructors[reinterpret_cast<PyTypeObject*>(type.get())] = constructor.call;
+  if (entry) definitions().constructors[reinterpret_cast<PyTypeObject*>(type.get())] = entry->door;
   return reinterpret_cast<PyTypeObject*>(type.release());
 }
 

@@ -5,10 +5,10 @@
 //
 // The text gives names and defaults, which `inspect.signature` shows; the C++ function gives types,
 // which are converted as python/convert.h says. A wrong argument raises an exception that names it,
-// and no C++ exception crosses into Python. Each C++ function stands in one entry only.
+// and no C++ exception crosses into Python.
 #pragma once
 
-#include <array>
+#include <functional>
 #include <memory>
 #include <span>
 
@@ -20,7 +20,7 @@ namespace quorvane::python {
 class Signature {
  public:
   /// Reads "name(a, b=1)". Defaults are Python literals without commas.
-  Signature(std::string_view text, size_t arity, bool has_self, std::string_view doc);
+  Signature(std::string_view text, bool has_self, std::string_view doc);
 
   /// Fills `matched` with one borrowed object for each parameter. `arguments` holds the positional
   /// ones, then one for each name in the tuple `keywords`, which may be null.
@@ -31,6 +31,7 @@ class Signature {
 
   const std::string& name() const { return name_; }
   const std::string& doc() const { return doc_; }
+  size_t size() const { return parameters_.size(); }
 
  private:
   struct Parameter {
@@ -62,72 +63,60 @@ struct Convert<std::unique_ptr<T>> {
   }
 };
 
-using FastCall = PyObject* (*)(PyObject* self, PyObject* const* arguments, Py_ssize_t positional, PyObject* keywords);
-
 /// Is one line of a table of functions or methods.
 struct Callable {
-  std::string_view text;
-  std::string_view doc;
-  size_t arity;
-  FastCall call;
-  const Signature** signature;  // Is filled when the table is added to a module.
+  std::string signature;
+  std::string doc;
+  /// Gets one borrowed object for each parameter.
+  std::function<Object(const Signature&, PyObject* self, std::span<PyObject*> arguments)> body;
 };
 
 template <auto F, class Self, class... Parameters>
-struct Binding {
-  static inline const Signature* signature = nullptr;
-
-  static Callable entry(std::string_view text, std::string_view doc) {
-    return {text, doc, sizeof...(Parameters), call, &signature};
+class Binding {
+ public:
+  static Object call(const Signature& signature, PyObject* self, std::span<PyObject*> arguments) {
+    if (arguments.size() != sizeof...(Parameters)) throw std::logic_error("the signature doesn't fit the function");
+    return [&]<size_t... I>(std::index_sequence<I...>) {
+      // Braces read the arguments from left to right.
+      [[maybe_unused]] std::tuple<std::decay_t<Parameters>...> values{read<Parameters>(signature, arguments, I)...};
+      if constexpr (std::is_void_v<Self>) return deliver(std::get<I>(std::move(values))...);
+      else return deliver(*reinterpret_cast<Instance<Self>*>(self)->object, std::get<I>(std::move(values))...);
+    }(std::index_sequence_for<Parameters...>{});
   }
 
-  static PyObject* call(PyObject* self, PyObject* const* arguments, Py_ssize_t positional, PyObject* keywords) {
-    return enter([&] {
-      std::array<PyObject*, sizeof...(Parameters)> matched{};
-      signature->match(arguments, positional, keywords, matched.data());
-      return invoke(self, matched.data(), std::index_sequence_for<Parameters...>{});
-    });
-  }
-
-  template <class T>
-  static T read(PyObject** matched, size_t parameter) {
+ private:
+  template <class Parameter>
+  static std::decay_t<Parameter> read(const Signature& signature, std::span<PyObject*> arguments, size_t i) {
     try {
-      return from_python<T>(matched[parameter]);
+      return from_python<std::decay_t<Parameter>>(arguments[i]);
     } catch (...) {
-      signature->blame(parameter);
+      signature.blame(i);
     }
   }
 
-  template <size_t... I>
-  static Object invoke(PyObject* self, [[maybe_unused]] PyObject** matched, std::index_sequence<I...>) {
-    [[maybe_unused]] std::tuple<std::decay_t<Parameters>...> values{read<std::decay_t<Parameters>>(matched, I)...};
-    auto body = [&] {
-      if constexpr (std::is_void_v<Self>)
-        return F(std::get<I>(std::move(values))...);
-      else
-        return F(*reinterpret_cast<Instance<Self>*>(self)->object, std::get<I>(std::move(values))...);
-    };
-    if constexpr (std::is_void_v<decltype(body())>) {
-      body();
+  template <class... Values>
+  static Object deliver(Values&&... values) {
+    if constexpr (std::is_void_v<std::invoke_result_t<decltype(F), Values...>>) {
+      F(std::forward<Values>(values)...);
       return Object::none();
     } else {
-      return to_python(body());
+      return to_python(F(std::forward<Values>(values)...));
     }
   }
 };
 
 template <auto F>
-Callable function(std::string_view signature, std::string_view doc = "") {
+Callable function(std::string signature, std::string doc = "") {
   return [&]<class Result, class... Parameters>(Result (*)(Parameters...)) {
-    return Binding<F, void, Parameters...>::entry(signature, doc);
+    return Callable{signature, doc, Binding<F, void, Parameters...>::call};
   }(F);
 }
 
 /// Takes a function whose first parameter is the object.
 template <auto F>
-Callable method(std::string_view signature, std::string_view doc = "") {
+Callable method(std::string signature, std::string doc = "") {
   return [&]<class Result, class Self, class... Parameters>(Result (*)(Self&, Parameters...)) {
-    return Binding<F, Self, Parameters...>::entry(signature, doc);
+    return Callable{signature, doc, Binding<F, Self, Parameters...>::call};
   }(F);
 }
 
@@ -137,9 +126,7 @@ PyTypeObject* add_type(PyObject* module, const Callable& constructor, std::span<
                        destructor destroy);
 
 /// Describes a class that Python code cannot call: its objects come from other functions.
-inline Callable no_constructor(std::string_view name, std::string_view doc = "") {
-  return {name, doc, 0, nullptr, nullptr};
-}
+inline Callable no_constructor(std::string name, std::string doc = "") { return {name, doc, nullptr}; }
 
 /// Adds a class with the name and the documentation of `constructor`: a `function` that returns a
 /// std::unique_ptr<T>, or `no_constructor`. A T is destroyed without the interpreter lock, since
