@@ -89,6 +89,8 @@ void remove_view(Database& database, std::string_view name, Work& work) {
       database, [&](sql::ViewCatalog& catalog) { catalog.views.erase(unicode_lower(name)); }, work);
 }
 
+void remove_view_file(const Database& database) { remove_file(views_path(database)); }
+
 void refuse_name_of_view(Database& database, std::string_view name) {
   try {
     if (!find_view(database, name)) return;

@@ -20,6 +20,9 @@ void store_view(Database&, std::string_view name, sql::SelectStatement, Work&);
 /// Does nothing if there is no such view.
 void remove_view(Database&, std::string_view name, Work&);
 
+/// Removes all views of a database with files, damaged ones too.
+void remove_view_file(const Database&);
+
 /// Throws if a view has the name that a new table is to get. A damaged file hinders no table.
 void refuse_name_of_view(Database&, std::string_view name);
 

@@ -28,7 +28,7 @@ ExecutionResult execute_multi_insert(const sql::HiveMultiInsert& statement, Quer
 ExecutionResult execute_drop_table(const sql::DropTable& statement, QueryContext& context) {
   TableRef table = context.session.resolve(statement.table);
   TablePtr known = context.transaction ? table.database->find_table(table.name) : nullptr;
-  if (!table.database->drop_table(table.name, context) && !statement.if_exists)
+  if (!context.session.drop_table(table, context) && !statement.if_exists)
     throw Error{ErrorKind::not_found, "Table '", statement.table, "' does not exist"};
   if (known) context.transaction->forget(known);
   return ExecutionResult::count(0);

@@ -16,16 +16,18 @@ namespace {
 
 constexpr std::string_view kDefaultTable = "default";
 
-std::string_view without(char quote, std::string_view name) {
-  while (name.starts_with(quote)) name.remove_prefix(1);
-  while (name.ends_with(quote)) name.remove_suffix(1);
-  return name;
-}
-
 /// Starts the names of this process's folders of temporary tables.
 std::string folder_prefix() { return concat(getpid(), '-'); }
 
 }  // namespace
+
+std::string_view without_quotes(std::string_view name) {
+  for (char quote : {'"', '`'}) {
+    while (name.starts_with(quote)) name.remove_prefix(1);
+    while (name.ends_with(quote)) name.remove_suffix(1);
+  }
+  return name;
+}
 
 Session::Session(DatabasePtr root, Durability durability)
     : root_(std::move(root)), durability_(durability), database_(root_) {}
@@ -73,16 +75,41 @@ ExecutionResult Session::run(FunctionRef<ExecutionResult()> statement, QueryCont
 }
 
 TableRef Session::resolve(std::string_view name) const {
-  name = without('`', without('"', name));
-  std::unique_lock lock(mutex_);
-  auto [database, temporary, table] = std::tuple(database_, temporary_, table_);
-  lock.unlock();
-
-  if (temporary && temporary->find_table(name)) return {temporary, std::string(name)};
+  name = without_quotes(name);
+  if (std::optional<TableRef> temporary = find_temporary_table(name)) return *std::move(temporary);
   if (size_t dot = name.find('.'); dot != name.npos)
     return {root_->named(trim(name.substr(0, dot))), std::string(trim(name.substr(dot + 1)))};
-  if (name == kDefaultTable && table && !database->find_table(name)) return *table;
+  DatabasePtr database = current_database();
+  if (name == kDefaultTable && !database->find_table(name))
+    if (std::optional<TableRef> current = current_table()) return *std::move(current);
   return {std::move(database), std::string(name)};
+}
+
+std::optional<TableRef> Session::find_temporary_table(std::string_view name) const {
+  std::unique_lock lock(mutex_);
+  DatabasePtr temporary = temporary_;
+  lock.unlock();
+  if (!temporary || !temporary->find_table(name)) return std::nullopt;
+  return TableRef{std::move(temporary), std::string(name)};
+}
+
+bool Session::drop_table(const TableRef& table, Work& work) {
+  if (!table.database->drop_table(table.name, work)) return false;
+  std::lock_guard lock(mutex_);
+  if (table_ && *table_ == table) table_ = nullptr;
+  return true;
+}
+
+void Session::close(Work& work) {
+  transaction_.roll_back();
+  std::exception_ptr failure;
+  try {
+    drop_temporary_tables();
+  } catch (const Error&) {
+    failure = std::current_exception();
+  }
+  root_->close(work);
+  if (failure) std::rethrow_exception(failure);
 }
 
 DatabasePtr Session::current_database() const {

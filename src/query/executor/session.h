@@ -25,6 +25,9 @@ namespace sql {
 struct SqlStatement;
 }
 
+/// Returns a table's name without the double quotes, then the backticks, around it.
+std::string_view without_quotes(std::string_view name);
+
 class Session {
  public:
   /// Starts in the root, without a current table.
@@ -45,6 +48,11 @@ class Session {
   /// current database. "default" means the current table unless a table has that name. The table need not exist.
   TableRef resolve(std::string_view name) const;
 
+  std::optional<TableRef> find_temporary_table(std::string_view name) const;
+
+  /// Tells whether there was such a table. If it was the current one, none is now.
+  bool drop_table(const TableRef&, Work&);
+
   const DatabasePtr& root() const { return root_; }
   Durability durability() const { return durability_; }
 
@@ -57,10 +65,14 @@ class Session {
 
   /// Returns the database of this session's temporary tables, which is made when it is first asked for.
   DatabasePtr temporary_database();
-  /// Drops all temporary tables and their folder. The end of the session does so too, but can't report a failure.
-  void drop_temporary_tables();
+
+  /// Rolls back, drops the temporary tables and closes the databases, then throws the first error. The session stays
+  /// usable. Its end does the first two as well, but can't report a failure.
+  void close(Work&);
 
  private:
+  void drop_temporary_tables();
+
   const DatabasePtr root_;
   const Durability durability_;
   TransactionSlot transaction_;

@@ -1,14 +1,13 @@
 #include "query/executor/variables.h"
 
-#include <string>
-#include <unordered_map>
+#include <utility>
 
 #include "base/strings.h"
 
 namespace quorvane {
 namespace {
 
-thread_local std::unordered_map<std::string, Value> variables;
+thread_local SqlVariables variables;
 
 }  // namespace
 
@@ -21,5 +20,11 @@ std::optional<Value> lookup_session_variable(std::string_view name) {
 void set_session_variable(std::string_view name, Value value) { variables[unicode_lower(name)] = std::move(value); }
 
 void reset_session_variable(std::string_view name) { variables.erase(unicode_lower(name)); }
+
+const SqlVariables& thread_variables() { return variables; }
+
+BorrowedVariables::BorrowedVariables(SqlVariables borrowed) : own_(std::exchange(variables, std::move(borrowed))) {}
+
+BorrowedVariables::~BorrowedVariables() { variables = std::move(own_); }
 
 }  // namespace quorvane

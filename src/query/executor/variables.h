@@ -2,7 +2,9 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
+#include <unordered_map>
 
 #include "data/value.h"
 
@@ -11,5 +13,20 @@ namespace quorvane {
 std::optional<Value> lookup_session_variable(std::string_view name);
 void set_session_variable(std::string_view name, Value);
 void reset_session_variable(std::string_view name);
+
+using SqlVariables = std::unordered_map<std::string, Value>;
+
+const SqlVariables& thread_variables();
+
+/// Lets a thread work for another one: while it lives, the thread has these variables in place of its own.
+class BorrowedVariables {
+ public:
+  explicit BorrowedVariables(SqlVariables);
+  BorrowedVariables(const BorrowedVariables&) = delete;
+  ~BorrowedVariables();
+
+ private:
+  SqlVariables own_;
+};
 
 }  // namespace quorvane

@@ -12,6 +12,11 @@ Error without_transaction(std::string_view statement) {
 
 }  // namespace
 
+bool controls_transaction(const sql::SqlStatement& statement) {
+  return statement.is<sql::BeginTransaction>() || statement.is<sql::Commit>() || statement.is<sql::Rollback>() ||
+         statement.is<sql::Savepoint>() || statement.is<sql::ReleaseSavepoint>() || statement.is<sql::RollbackToSavepoint>();
+}
+
 std::optional<ExecutionResult> control_transaction(const sql::SqlStatement& statement, TransactionSlot& slot,
                                                    Work& work) {
   auto inside = [&](std::string_view words, void (Transaction::*step)(std::string_view), std::string_view name) {

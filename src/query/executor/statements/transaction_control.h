@@ -10,6 +10,8 @@
 
 namespace quorvane {
 
+bool controls_transaction(const sql::SqlStatement&);
+
 /// Returns nothing for a statement of any other kind. BEGIN counts the id of its transaction, and COMMIT the sum of
 /// its statements.
 std::optional<ExecutionResult> control_transaction(const sql::SqlStatement&, TransactionSlot&, Work&);
