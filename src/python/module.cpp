@@ -1,11 +1,21 @@
 // What `import _core` creates.
 
-#include "python/methods.h"
+#include "python/connection.h"
+#include "python/missing_features.h"
 
 namespace quorvane::python {
 namespace {
 
-void fill(PyObject* module) { checked(PyModule_AddStringConstant(module, "__version__", QUORVANE_VERSION)); }
+void fill(PyObject* module) {
+  std::vector<Callable> methods;
+  for (auto table : {connection_methods, table_methods, sql_methods, read_methods, blob_methods, write_methods,
+                     state_methods, missing_methods}) {
+    std::ranges::move(table(), std::back_inserter(methods));
+  }
+  add_class<Connection>(module, connection_constructor(), methods);
+  checked(PyModule_AddStringConstant(module, "__version__", QUORVANE_VERSION));
+  add_missing_functions(module);
+}
 
 }  // namespace
 }  // namespace quorvane::python

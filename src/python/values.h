@@ -23,6 +23,16 @@ Object columns_to_py_dict(const arrow::RecordBatch&);
 /// Returns a list with a dict for each row.
 Object rows_to_py_list(const arrow::RecordBatch&);
 
+/// Is an argument that is an Int64 where Python gave an integer that fits one, and else a Float64.
+struct Number {
+  Value value;
+};
+
+template <>
+struct Convert<Number> {
+  static Number from(PyObject*);
+};
+
 /// Is the TypeError for an object that no column takes, or the ValueError for a value that its column doesn't.
 struct Unstorable : Exception {
   using Exception::Exception;

@@ -66,11 +66,15 @@ std::optional<double> as_float(PyObject* object) {
   return {};
 }
 
-Value read_integer(PyObject* object, const Target& target) {
+std::optional<int64_t> as_int64(PyObject* object) {
   int overflow;
   int64_t number = PyLong_AsLongLongAndOverflow(object, &overflow);
   if (number == -1 && PyErr_Occurred()) throw PendingException{};
-  if (!overflow) return Value::int64(number);
+  return overflow ? std::nullopt : std::optional(number);
+}
+
+Value read_integer(PyObject* object, const Target& target) {
+  if (std::optional<int64_t> number = as_int64(object)) return Value::int64(*number);
   bool takes_floats = is_float(target.column.type) || target.column.type == ColumnType::null;
   if (auto wide = takes_floats ? as_float(object) : std::nullopt) return Value::float64(*wide);
   throw Unstorable{PyExc_ValueError, "An integer beyond 64 bits is too large for column '", target.column.name, "'"};
@@ -344,6 +348,14 @@ Cells cells_of(PyObject* list_or_tuple) {
 }
 
 }  // namespace
+
+Number Convert<Number>::from(PyObject* object) {
+  if (!PyIndex_Check(object)) return {Value::float64(from_python<double>(object))};
+  if (std::optional<int64_t> integer = as_int64(object)) return {Value::int64(*integer)};
+  // The nearest double to an integer just below the range is the lowest integer inside it.
+  double number = from_python<double>(object);
+  return {Value::float64(number == -0x1p63 ? std::nextafter(number, -INFINITY) : number)};
+}
 
 std::string_view column_name_of(PyObject* key) {
   if (!PyUnicode_Check(key)) wrong_type("str as the name of a column", key);

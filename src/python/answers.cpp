@@ -1,0 +1,83 @@
+#include "python/answers.h"
+
+#include <arrow/buffer.h>
+#include <arrow/c/bridge.h>
+#include <arrow/c/helpers.h>
+#include <arrow/io/memory.h>
+#include <arrow/ipc/writer.h>
+#include <arrow/record_batch.h>
+#include <arrow/util/byte_size.h>
+
+#include <map>
+
+namespace quorvane::python {
+namespace {
+
+/// Owns the structures of one kind that are in the hands of Python code. The interpreter lock guards it.
+template <class Structure>
+class HandedOut {
+ public:
+  uint64_t keep(const Structure& structure) {
+    auto held = std::make_unique<Structure>(structure);
+    auto address = reinterpret_cast<uint64_t>(held.get());
+    structures_.emplace(address, std::move(held));
+    return address;
+  }
+
+  bool knows(uint64_t address) const { return address == 0 || structures_.contains(address); }
+
+  void free(uint64_t address) {
+    auto node = structures_.extract(address);
+    // An importer has moved the contents out and cleared `release`.
+    if (node && node.mapped()->release) node.mapped()->release(node.mapped().get());
+  }
+
+ private:
+  std::map<uint64_t, std::unique_ptr<Structure>> structures_;
+};
+
+HandedOut<ArrowSchema> schemas;
+HandedOut<ArrowArray> arrays;
+
+}  // namespace
+
+Object columns_answer(const Object& columns, uint64_t rows_affected) {
+  return Dict().set("columns_dict", columns).set("rows_affected", rows_affected);
+}
+
+ExportedBatch export_batch(const arrow::RecordBatch& batch) {
+  ArrowSchema schema;
+  ArrowArray array;
+  arrow::Status status = arrow::ExportRecordBatch(batch, &array, &schema);
+  if (!status.ok()) throw Exception{PyExc_RuntimeError, "FFI export failed: ", status.message()};
+  return {schemas.keep(schema), arrays.keep(array)};
+}
+
+void free_exported_batch(ExportedBatch addresses) {
+  auto [schema, array] = addresses;
+  if (!schemas.knows(schema) || !arrays.knows(array)) {
+    throw Exception{PyExc_ValueError, "These are not the addresses of an exported batch, or it was freed already"};
+  }
+  schemas.free(schema);
+  arrays.free(array);
+}
+
+BufferPtr serialize_ipc(const arrow::RecordBatch& batch) {
+  auto step = [](std::string_view name, const arrow::Status& status) {
+    if (!status.ok()) throw Error{ErrorKind::other, "IPC ", name, " error: ", status.message()};
+  };
+  auto options = arrow::ipc::IpcWriteOptions::Defaults();
+  options.alignment = 64;
+  auto sink = take(arrow::io::BufferOutputStream::Create(arrow::util::TotalBufferSize(batch) + 1024));
+  auto writer = arrow::ipc::MakeStreamWriter(sink, batch.schema(), options);
+  step("writer", writer.status());
+  step("write", (*writer)->WriteRecordBatch(batch));
+  step("finish", (*writer)->Close());
+  return take(sink->Finish());
+}
+
+Object Convert<BufferPtr>::to(const BufferPtr& buffer) {
+  return Object(PyBytes_FromStringAndSize(buffer->data_as<char>(), buffer->size()));
+}
+
+}  // namespace quorvane::python

@@ -1,0 +1,31 @@
+// The forms in which a batch is handed to Python. Only `serialize_ipc` works without the interpreter lock.
+#pragma once
+
+#include "base/arrow.h"
+#include "python/convert.h"
+
+namespace quorvane::python {
+
+/// Returns {"columns_dict": columns, "rows_affected": rows_affected}.
+Object columns_answer(const Object& columns, uint64_t rows_affected = 0);
+
+/// Holds the addresses of an ArrowSchema and an ArrowArray of the C data interface; both are 0 for "no answer".
+using ExportedBatch = std::pair<uint64_t, uint64_t>;
+
+/// Puts both structures on the heap. They keep the data alive until they are imported or freed.
+ExportedBatch export_batch(const arrow::RecordBatch&);
+
+/// Frees the structures at the addresses that aren't 0. Throws a ValueError, and frees nothing, unless
+/// `export_batch` returned them and they weren't freed since.
+void free_exported_batch(ExportedBatch);
+
+/// Returns the batch as a whole IPC stream.
+BufferPtr serialize_ipc(const arrow::RecordBatch&);
+
+/// Copies a buffer into a `bytes` object.
+template <>
+struct Convert<BufferPtr> {
+  static Object to(const BufferPtr&);
+};
+
+}  // namespace quorvane::python

@@ -1,0 +1,162 @@
+// Opening and closing a connection, and choosing its database.
+
+#include "python/connection.h"
+
+#include <algorithm>
+
+#include "data/storage_error.h"
+#include "query/views.h"
+
+namespace quorvane::python {
+namespace {
+
+constexpr std::array<std::string_view, 3> kDurabilityNames = {"fast", "safe", "max"};
+
+Durability parse_durability(std::string_view text) {
+  auto found = std::ranges::find(kDurabilityNames, ascii_lower(text));
+  if (found == kDurabilityNames.end()) {
+    throw Exception{PyExc_ValueError, "Invalid durability level '", text, "'. Must be 'fast', 'safe', or 'max'"};
+  }
+  return static_cast<Durability>(found - kDurabilityNames.begin());
+}
+
+/// Returns the folder of the main file. A path in memory without a folder is its own.
+Path root_of(Path main_file) {
+  if (!main_file.has_filename()) main_file = main_file.parent_path();
+  if (main_file.has_parent_path()) return main_file.parent_path();
+  return is_in_memory_path(main_file) ? main_file : ".";
+}
+
+void drop_everything(Database& root, Work& work) {
+  if (root.in_memory()) return root.close(work);
+  root.drop_all_tables(work);
+  remove_view_file(root);
+  remove_tree(root.directory() / "fts_indexes");
+}
+
+std::unique_ptr<Connection> open(OfType<&PyUnicode_Type> path, bool drop_if_exists, std::string_view durability) {
+  Durability level = parse_durability(durability);
+  Path directory = root_of(from_python<Path>(path.object));
+  return without_gil([&] {
+    return raising(PyExc_OSError, [&] {
+      auto connection = std::make_unique<Connection>(Database::open(directory), level);
+      Database& root = *connection->session.root();
+      MethodWork work(*connection);
+      if (drop_if_exists) drop_everything(root, work);
+      std::error_code read_only;  // Such a database can still be asked.
+      if (!root.in_memory()) std::filesystem::create_directories(root.directory() / ".vrel_tmp", read_only);
+      return connection;
+    });
+  });
+}
+
+void close(Connection& connection) {
+  in_storage(connection, [&](Work& work) { connection.session.close(work); });
+}
+
+void save(Connection&) {}
+
+std::string_view get_durability(Connection& connection) {
+  return kDurabilityNames[static_cast<size_t>(connection.session.durability())];
+}
+
+void use_database(Connection& connection, const std::string& name) {
+  bool named_in_memory = without_gil([&] {
+    DatabasePtr database = raising(PyExc_ValueError, [&] { return connection.session.root()->named(name); });
+    bool named = database != connection.session.root();
+    try {
+      if (named && !database->in_memory()) make_directories(database->directory());
+    } catch (const Error& error) {
+      throw Exception{PyExc_OSError, "Cannot create database '", name, "': ", error.what()};
+    }
+    connection.session.use_database(database);
+    return named && database->in_memory();
+  });
+  connection.database_name = name;
+  if (named_in_memory) connection.memory_databases.insert(name);
+}
+
+std::string current_database(Connection& connection) { return connection.database_name; }
+
+bool is_database_folder(const Path& folder) {
+  std::string name = folder.filename();
+  std::error_code unreadable;
+  return is_utf8(name) && !name.starts_with('.') && name != "indexes" && name != "fts_indexes" &&
+         !name.ends_with(".vrel.blobs") && std::filesystem::is_directory(folder, unreadable);
+}
+
+std::vector<std::string> list_databases(Connection& connection) {
+  Database& root = *connection.session.root();
+  if (root.in_memory()) return {connection.memory_databases.begin(), connection.memory_databases.end()};
+  return in_storage(connection, [&](Work&) {
+    std::set<std::string> names = {"default"};
+    for (const std::string& name : list_directory(root.directory()))
+      if (is_database_folder(root.directory() / name)) names.insert(name);
+    return std::vector(names.begin(), names.end());
+  });
+}
+
+}  // namespace
+
+MethodWork::MethodWork(const Connection& connection) {
+  durability = connection.session.durability();
+  lock_deadline = Deadline::clock::now() + std::chrono::seconds(30);
+}
+
+TableRef resolve_named_table(const Connection& connection, std::string_view name) {
+  try {
+    if (std::optional<TableRef> temporary = connection.session.find_temporary_table(name)) return *temporary;
+    TableRef table{connection.session.current_database(), std::string(name)};
+    if (table.database->find_table(name)) return table;
+  } catch (const Error& error) {
+    throw Exception{error.kind() == ErrorKind::invalid_input ? PyExc_ValueError : PyExc_OSError, error.what()};
+  }
+  throw Exception{PyExc_ValueError, table_not_found(name).what()};
+}
+
+TableRef resolve_current_table_path(const Connection& connection) {
+  std::optional<TableRef> table = connection.session.current_table();
+  if (!table) throw Exception{PyExc_ValueError, "No table selected. Call create_table() or use_table() first."};
+  return *std::move(table);
+}
+
+void raise_table_error(const TableRef& table, const Error& error, PyObject* failure) {
+  if (error.kind() == ErrorKind::not_found && !raising(failure, [&] { return table.database->find_table(table.name); })) {
+    throw Exception{PyExc_ValueError, table_not_found(table.name).what()};
+  }
+  throw Exception{failure, error.what()};
+}
+
+RowIds row_ids_from(const std::vector<int64_t>& numbers) {
+  RowIds ids(numbers.size());
+  std::ranges::transform(numbers, ids.begin(), row_id_from);
+  return ids;
+}
+
+Callable connection_constructor() {
+  return function<open>(R"(VrelStorage(path, drop_if_exists=False, durability="fast"))",
+                        R"(VrelStorage - On-demand columnar storage engine
+
+This storage engine uses V4 format (.vrel) for persistence and supports:
+- On-demand column reading (only loads requested columns)
+- On-demand row range reading (only loads requested rows)
+- Soft delete with deleted bitmap
+- Full SQL query support via VrelExecutor
+- Cross-platform file locking for concurrent access safety
+  - Read operations use shared locks (multiple readers allowed)
+  - Write operations use exclusive locks (single writer)
+- Multi-database support: named databases stored in subdirectories)");
+}
+
+std::vector<Callable> connection_methods() {
+  return {
+      method<close>("close()"),
+      method<save>("save()"),
+      method<get_durability>("get_durability()"),
+      method<use_database>("use_database_(db_name)"),
+      method<current_database>("current_database_()"),
+      method<list_databases>("list_databases_()"),
+  };
+}
+
+}  // namespace quorvane::python

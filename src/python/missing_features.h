@@ -1,0 +1,14 @@
+// The names of the module whose features are still to come. They have their signatures and raise NotImplementedError.
+#pragma once
+
+#include "python/methods.h"
+
+namespace quorvane::python {
+
+/// Returns the methods of `VrelStorage` for importing files, vector search and full-text search.
+std::vector<Callable> missing_methods();
+
+/// Adds the scheduler with its class, then the servers.
+void add_missing_functions(PyObject* module);
+
+}  // namespace quorvane::python

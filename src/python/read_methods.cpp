@@ -1,0 +1,154 @@
+// Reading rows without SQL. These methods see the table as it is stored, not what a transaction has changed.
+
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+
+#include "python/answers.h"
+#include "python/connection.h"
+#include "python/selections.h"
+#include "python/values.h"
+#include "storage/scan/read.h"
+
+namespace quorvane::python {
+namespace {
+
+using Names = std::vector<std::string>;
+
+/// Holds one row without the detour through Arrow, which would cost more than finding it.
+struct SingleRow {
+  SchemaPtr schema;
+  std::vector<int> columns;
+  std::vector<Value> cells;
+
+  template <class Wrap>
+  Object to_dict(Wrap wrap) const {
+    Dict dict;
+    for (size_t i = 0; i < cells.size(); ++i) {
+      dict.set(columns[i] == kIdColumn ? kIdColumnName : schema->columns[columns[i]].name, wrap(value_to_py(cells[i])));
+    }
+    return dict;
+  }
+};
+
+std::optional<SingleRow> read_row(const Connection& connection, int64_t id, const Names* names) {
+  return on_current_table(connection, [&](Table& table, Work&) -> std::optional<SingleRow> {
+    SnapshotPtr snapshot = table.snapshot();
+    std::optional<RowPlace> place = snapshot->locate(row_id_from(id));
+    auto columns = find_columns(*snapshot->schema, names);
+    if (!place || !columns) return {};
+    SingleRow row{snapshot->schema, *std::move(columns)};
+    row.cells.reserve(row.columns.size());
+    for (int column : row.columns) row.cells.push_back(column == kIdColumn ? Value::int64(id) : snapshot->cell(*place, column));
+    return row;
+  });
+}
+
+std::optional<Object> retrieve(Connection& connection, int64_t id) {
+  std::optional<SingleRow> row = read_row(connection, id, nullptr);
+  return row ? std::optional(row->to_dict(std::identity{})) : std::nullopt;
+}
+
+std::optional<Object> retrieve_projected_row(Connection& connection, int64_t id, const Names& names) {
+  auto row = id < 0 || names.empty() ? std::nullopt : read_row(connection, id, &names);
+  return row ? std::optional(row->to_dict(std::identity{})) : std::nullopt;
+}
+
+std::optional<Object> retrieve_projected(Connection& connection, int64_t id, const Names& names) {
+  auto row = id < 0 || names.empty() ? std::nullopt : read_row(connection, id, &names);
+  if (!row) return {};
+  return columns_answer(row->to_dict([](Object cell) { return std::vector{cell}; }));
+}
+
+Object retrieve_many(Connection& connection, const std::vector<int64_t>& numbers) {
+  if (numbers.empty()) return columns_answer(Dict());
+  RowIds ids = row_ids_from(numbers);
+  BatchPtr rows = on_current_table(connection, [&](Table& table, Work& work) {
+    SnapshotPtr snapshot = table.snapshot();
+    return read(*snapshot, {.columns = all_columns(*snapshot->schema), .rows = std::span<const RowId>(ids)}, work);
+  });
+  return columns_answer(columns_to_py_dict(*rows), rows->num_rows());
+}
+
+std::optional<Object> retrieve_many_projected(Connection& connection, std::vector<int64_t> ids, const Names& names) {
+  if (ids.empty() || names.empty()) return {};
+  std::erase_if(ids, [](int64_t id) { return id < 0; });
+  BatchPtr rows = on_current_table(connection, [&](Table& table, Work& work) {
+    return read_every_id(*table.snapshot(), row_ids_from(ids), &names, work);
+  });
+  if (!rows) return {};
+  return columns_answer(columns_to_py_dict(*rows), rows->num_rows());
+}
+
+Object retrieve_all(Connection& connection) {
+  auto read_all = [](Table& table, Work& work) {
+    SnapshotPtr snapshot = table.snapshot();
+    return read(*snapshot, {.columns = all_columns(*snapshot->schema)}, work);
+  };
+  return rows_to_py_list(*on_current_table(connection, read_all, PyExc_RuntimeError));
+}
+
+/// Returns null if a column is missing or the comparison doesn't suit its column.
+BatchPtr read_where(const Connection& connection, const ColumnComparison& comparison, const Names* names, uint64_t limit,
+                    uint64_t offset) {
+  if (comparison.column.empty() || (names && names->empty())) return nullptr;
+  return on_current_table(connection, [&](Table& table, Work& work) -> BatchPtr {
+    SnapshotPtr snapshot = table.snapshot();
+    auto columns = find_columns(*snapshot->schema, names);
+    std::optional<Filter> filter = comparison.as_filter(*snapshot->schema, work);
+    if (!columns || !filter) return nullptr;
+    return read(*snapshot, {.columns = *columns, .filter = *filter, .offset = offset, .limit = limit}, work);
+  });
+}
+
+std::optional<Object> retrieve_by_numeric_range_limit(Connection& connection, const std::string& column, std::string_view op,
+                                                      const Number& number, uint64_t limit, uint64_t offset) {
+  auto comparison = ColumnComparison::parse(column, op, number.value);
+  BatchPtr rows = comparison ? read_where(connection, *comparison, nullptr, limit, offset) : nullptr;
+  if (!rows) return {};
+  return columns_answer(rows->num_rows() == 0 ? Dict() : columns_to_py_dict(*rows));
+}
+
+BatchPtr read_where_equal(const Connection& connection, const std::string& column, const std::string& text,
+                          const Names* names, uint64_t limit, uint64_t offset) {
+  return read_where(connection, {column, sql::BinaryOperator::Eq, Value::string(text)}, names, limit, offset);
+}
+
+std::optional<Object> first_row_answer(const BatchPtr& rows) {
+  if (!rows || rows->num_rows() == 0) return {};
+  return columns_answer(columns_to_py_dict(*rows));
+}
+
+std::optional<Object> retrieve_first_by_string(Connection& connection, const std::string& column, const std::string& text) {
+  return first_row_answer(read_where_equal(connection, column, text, nullptr, 1, 0));
+}
+
+std::optional<Object> retrieve_projected_first_by_string(Connection& connection, const std::string& column,
+                                                         const std::string& text, const Names& names) {
+  return first_row_answer(read_where_equal(connection, column, text, &names, 1, 0));
+}
+
+std::optional<Object> retrieve_projected_by_string(Connection& connection, const std::string& column, const std::string& text,
+                                                   const Names& names, uint64_t limit, uint64_t offset) {
+  BatchPtr rows = read_where_equal(connection, column, text, &names, limit, offset);
+  return rows ? std::optional(columns_answer(columns_to_py_dict(*rows))) : std::nullopt;
+}
+
+}  // namespace
+
+std::vector<Callable> read_methods() {
+  return {
+      method<retrieve>("retrieve(id)"),
+      method<retrieve_projected>("retrieve_projected(id, columns)"),
+      method<retrieve_projected_row>("retrieve_projected_row(id, columns)"),
+      method<retrieve_many>("retrieve_many(ids)"),
+      method<retrieve_many_projected>("retrieve_many_projected(ids, columns)"),
+      method<retrieve_all>("retrieve_all()"),
+      method<retrieve_by_numeric_range_limit>("retrieve_by_numeric_range_limit(filter_column, op, value, limit, offset)"),
+      method<retrieve_first_by_string>("retrieve_first_by_string_eq_limit1(column, value)"),
+      method<retrieve_projected_first_by_string>("retrieve_projected_first_by_string_eq_limit1(filter_column, value, columns)"),
+      method<retrieve_projected_by_string>("retrieve_projected_by_string_eq_limit(filter_column, value, columns, limit, offset)"),
+  };
+}
+
+}  // namespace quorvane::python

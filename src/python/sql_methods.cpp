@@ -1,0 +1,246 @@
+// The methods that take SQL. All of them see the connection's transaction and join it. Failures are RuntimeErrors.
+
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+
+#include "base/parallel.h"
+#include "python/answers.h"
+#include "python/connection.h"
+#include "python/selections.h"
+#include "python/statement_shapes.h"
+#include "python/values.h"
+#include "query/executor/parsed_texts.h"
+#include "query/executor/select/query.h"
+#include "query/executor/statements/delete.h"
+#include "query/executor/statements/transaction_control.h"
+#include "query/executor/variables.h"
+#include "query/parser/parse.h"
+
+namespace quorvane::python {
+namespace {
+
+// Whole texts
+
+ExecutionResult run(Session& session, std::span<const sql::SqlStatement> statements) {
+  QueryContext context(session);
+  return session.run(statements, context);
+}
+
+/// Makes the table current that a lone CREATE TABLE has named.
+ExecutionResult run_and_select(Session& session, std::span<const sql::SqlStatement> statements) {
+  ExecutionResult result = run(session, statements);
+  if (const std::string* name = created_table(statements)) session.use_table(session.resolve(*name));
+  return result;
+}
+
+BatchPtr run_text(Connection& connection, std::string_view text) {
+  return without_gil([&] { return result_to_record_batch(run(connection.session, *parsed_statements(text))); });
+}
+
+/// Returns the name under which `execute` reports the count of a text, or null if it reports none.
+const char* count_name(std::span<const sql::SqlStatement> statements, bool in_transaction) {
+  if (statements.size() != 1) return "rows_affected";
+  const sql::SqlStatement& statement = statements[0];
+  if (statement.is<sql::BeginTransaction>()) return "txn_id";
+  if (statement.is<sql::Commit>() && in_transaction) return "rows_applied";
+  if (controls_transaction(statement)) return nullptr;
+  return in_transaction && changes_rows(statement) ? "rows_buffered" : "rows_affected";
+}
+
+Object execute(Connection& connection, std::string_view text) {
+  const char* name = nullptr;
+  ExecutionResult result = without_gil([&] {
+    StatementList statements = parsed_statements(text);
+    bool in_transaction = connection.session.transaction().id().has_value();
+    name = count_name(*statements, in_transaction);
+    return name || in_transaction ? run_and_select(connection.session, *statements) : ExecutionResult{};
+  });
+  if (result.batch) return columns_answer(columns_to_py_dict(*result.batch));
+  std::vector<const char*> columns;
+  std::vector<std::vector<uint64_t>> rows;
+  if (name) {
+    columns = {name};
+    rows = {{result.affected}};
+  }
+  return Dict().set("columns", columns).set("rows", rows).set("rows_affected", 0);
+}
+
+Object execute_pylist(Connection& connection, std::string_view text) {
+  return columns_to_py_dict(*run_text(connection, text));
+}
+
+ExportedBatch execute_arrow_ffi(Connection& connection, std::string_view text) {
+  return export_batch(*run_text(connection, text));
+}
+
+void free_arrow_ffi(Connection&, uint64_t schema, uint64_t array) { free_exported_batch({schema, array}); }
+
+BufferPtr execute_arrow_ipc(Connection& connection, std::string_view text) {
+  return without_gil([&] {
+    return serialize_ipc(*result_to_record_batch(run_and_select(connection.session, *parsed_statements(text))));
+  });
+}
+
+BufferPtr run_in_batch(Session& session, std::string_view text) {
+  StatementList statements = parsed_statements(text);
+  if (std::ranges::any_of(*statements, controls_transaction)) {
+    throw Error{ErrorKind::invalid_input, "execute_batch runs its texts in no fixed order and cannot control a "
+                                          "transaction: send BEGIN, COMMIT, ROLLBACK and savepoints through execute"};
+  }
+  return serialize_ipc(*result_to_record_batch(run(session, *statements)));
+}
+
+std::vector<BufferPtr> execute_batch(Connection& connection, const std::vector<std::string>& texts) {
+  return without_gil([&] {
+    std::vector<BufferPtr> streams(texts.size());
+    std::vector<std::exception_ptr> failures(texts.size());
+    const SqlVariables variables = thread_variables();
+    Work work;
+    parallel_for(work, texts.size(), [&](size_t i) {
+      try {
+        BorrowedVariables borrowed(variables);
+        streams[i] = run_in_batch(connection.session, texts[i]);
+      } catch (...) {
+        failures[i] = std::current_exception();
+      }
+    });
+    for (const std::exception_ptr& failure : failures) {
+      if (failure) std::rethrow_exception(failure);
+    }
+    return streams;
+  });
+}
+
+std::string_view query_route_family(Connection&, std::string_view text) { return route_family(text); }
+
+// Filters of the current table
+
+/// Runs `body(const TableRef&, QueryContext&)` as one statement of the session.
+template <class Body>
+ExecutionResult run_on_table(Connection& connection, const TableRef& table, PyObject* failure, Body body) {
+  auto as_statement = [&](Table&, Work&) {
+    QueryContext context(connection.session);
+    return connection.session.run([&] { return body(table, context); }, context);
+  };
+  return on_table(connection, table, as_statement, failure);
+}
+
+BatchPtr select_where(Connection& connection, std::string_view filter, std::optional<uint64_t> limit) {
+  auto select = [&](const TableRef& table, QueryContext& context) {
+    sql::SelectStatement statement = sql::parse_filter(filter);
+    if (limit) statement.limit = std::min(*limit, statement.limit.value_or(*limit));
+    return ExecutionResult::rows(run_query_on(table, statement, context));
+  };
+  return run_on_table(connection, resolve_current_table_path(connection), PyExc_RuntimeError, select).batch;
+}
+
+Object query(Connection& connection, std::string_view filter, std::optional<uint64_t> limit) {
+  return rows_to_py_list(*select_where(connection, filter, limit));
+}
+
+ExportedBatch export_unless_empty(const BatchPtr& batch) {
+  return batch && batch->num_rows() > 0 ? export_batch(*batch) : ExportedBatch{};
+}
+
+ExportedBatch query_arrow_ffi(Connection& connection, std::string_view filter, std::optional<uint64_t> limit) {
+  return export_unless_empty(select_where(connection, trim(filter).empty() ? "1=1" : filter, limit));
+}
+
+uint64_t delete_rows(Connection& connection, std::optional<std::string_view> filter) {
+  auto remove = [&](const TableRef& table, QueryContext& context) {
+    return quorvane::delete_where(table, filter ? sql::parse_condition(*filter) : nullptr, context);
+  };
+  return run_on_table(connection, resolve_current_table_path(connection), PyExc_OSError, remove).affected;
+}
+
+uint64_t delete_where(Connection& connection, std::string_view filter) { return delete_rows(connection, filter); }
+
+uint64_t delete_all(Connection& connection) { return delete_rows(connection, {}); }
+
+// Methods that answer one shape of statement. They leave all others, and all errors, to `execute`.
+
+template <class Answer>
+BatchPtr answer_if_possible(std::string_view text, Answer answer) {
+  return without_gil([&]() -> BatchPtr {
+    try {
+      StatementList statements = parsed_statements(text);
+      const sql::SelectStatement* select = plain_select(*statements);
+      return select ? answer(*statements, *select) : nullptr;
+    } catch (const Error&) {
+      return nullptr;
+    }
+  });
+}
+
+ExportedBatch execute_like_ffi(Connection& connection, std::string_view text) {
+  return export_unless_empty(answer_if_possible(text, [&](const auto& statements, const sql::SelectStatement& select) {
+    return is_like_scan(select) ? run(connection.session, statements).batch : nullptr;
+  }));
+}
+
+std::optional<Object> execute_pk(Connection& connection, std::string_view text) {
+  std::optional<IdLookup> lookup;
+  BatchPtr rows = answer_if_possible(text, [&](const auto&, const sql::SelectStatement& select) -> BatchPtr {
+    if (!(lookup = as_id_lookup(select))) return nullptr;
+    QueryContext context(connection.session);
+    auto look_up = [&] {
+      SnapshotPtr snapshot = context.snapshot(connection.session.resolve(lookup->table));
+      const auto* names = lookup->columns.empty() ? nullptr : &lookup->columns;
+      return ExecutionResult::rows(snapshot ? read_every_id(*snapshot, lookup->ids, names, context) : nullptr);
+    };
+    return connection.session.run(look_up, context).batch;
+  });
+  if (!rows) return {};
+  if (lookup->is_list) return Dict().set("columns_dict", columns_to_py_dict(*rows));
+  return Dict().set("row", PyList_GET_ITEM(rows_to_py_list(*rows).get(), 0));
+}
+
+std::optional<Object> execute_filtered_numeric_agg(Connection& connection, std::string_view text, std::string_view table_name,
+                                                   const std::string& column, std::string_view op, const Number& number) {
+  auto comparison = ColumnComparison::parse(column, op, number.value);
+  if (table_name.empty() || column.empty() || !comparison) return {};
+  std::optional<sql::SelectStatement> aggregates = without_gil([&] { return plain_aggregates(text); });
+  if (!aggregates) return {};
+  aggregates->where_clause = comparison->as_expression();
+
+  TableRef current = resolve_current_table_path(connection);
+  auto aggregate = [&](const TableRef&, QueryContext& context) -> ExecutionResult {
+    try {
+      bool is_current = equals_ignoring_case(without_quotes(table_name), "default");
+      TableRef table = is_current ? current : connection.session.resolve(table_name);
+      SnapshotPtr snapshot = context.snapshot(table);
+      if (snapshot && comparison->suits(*snapshot->schema)) return ExecutionResult::rows(run_query_on(table, *aggregates, context));
+    } catch (const Error& error) {
+      if (error.kind() != ErrorKind::invalid_input && error.kind() != ErrorKind::not_found) throw;
+    }
+    return {};
+  };
+  BatchPtr row = run_on_table(connection, current, PyExc_OSError, aggregate).batch;
+  return row ? std::optional(columns_answer(columns_to_py_dict(*row))) : std::nullopt;
+}
+
+}  // namespace
+
+std::vector<Callable> sql_methods() {
+  return {
+      method<execute>("execute(sql)"),
+      method<execute_batch>("execute_batch(queries)"),
+      method<execute_pylist>("_execute_pylist(sql)", "Run a SQL text and return a dict with a list for each column."),
+      method<execute_arrow_ffi>("_execute_arrow_ffi(sql)"),
+      method<execute_arrow_ipc>("_execute_arrow_ipc(sql)"),
+      method<free_arrow_ffi>("_free_arrow_ffi(schema_ptr, array_ptr)"),
+      method<query_route_family>("_query_route_family(sql)"),
+      method<query>("query(where_clause, limit=None)"),
+      method<query_arrow_ffi>("_query_arrow_ffi(where_clause, limit=None)"),
+      method<delete_where>("delete_where(where_clause)"),
+      method<delete_all>("delete_all()"),
+      method<execute_like_ffi>("_execute_like_ffi(sql)"),
+      method<execute_pk>("execute_pk(sql)",
+                         "One FFI call that classifies and direct-reads primary-key lookups.\n"
+                         "Returns `None` when the general executor must handle the statement."),
+      method<execute_filtered_numeric_agg>("execute_filtered_numeric_agg(sql, table, filter_column, op, value)"),
+  };
+}
+
+}  // namespace quorvane::python

@@ -1,0 +1,132 @@
+// Counts, epochs and settings of a table, and flushing it.
+
+#include <algorithm>
+
+#include "python/connection.h"
+#include "storage/format/block_compression.h"
+#include "storage/index/table_indexes.h"
+#include "storage/table_writer.h"
+
+namespace quorvane::python {
+namespace {
+
+constexpr std::array<std::string_view, 3> kCodecNames = {"none", "lz4", "zstd"};
+
+uint64_t count_live_rows(Table& table, Work&) { return table.snapshot()->live_rows; }
+
+uint64_t row_count(Connection& connection) { return on_current_table(connection, count_live_rows); }
+
+TableRef table_to_count(const Connection& connection, std::string_view name) {
+  return without_gil([&] { return resolve_named_table(connection, without_quotes(name)); });
+}
+
+uint64_t fast_row_count_for(Connection& connection, std::string_view name) {
+  return on_table(connection, table_to_count(connection, name), count_live_rows);
+}
+
+Path resolve_table_path_for_count(Connection& connection, std::string_view name) {
+  return on_table(connection, table_to_count(connection, name), [](Table& table, Work&) { return table.path(); });
+}
+
+uint64_t table_epoch(Connection& connection) {
+  return on_current_table(connection, [](Table& table, Work&) { return table.local_epoch(); });
+}
+
+Unflushed unflushed(const Connection& connection) {
+  if (!connection.session.current_table()) return {};
+  return on_current_table(connection, [](Table& table, Work&) { return table.unflushed(); });
+}
+
+bool has_pending_memtable_rows(Connection& connection) { return unflushed(connection).unsaved_rows > 0; }
+
+bool has_pending_overlay_writes(Connection& connection) {
+  Unflushed state = unflushed(connection);
+  return state.unsaved_rows > 0 || state.changed_by_id;
+}
+
+std::optional<uint64_t> stable_table_epoch(Connection& connection) {
+  if (!connection.session.current_table() || connection.session.transaction().id()) return {};
+  uint64_t epoch = table_epoch(connection);
+  if (has_pending_overlay_writes(connection)) return {};
+  return epoch;
+}
+
+uint64_t estimate_memory_bytes(Connection& connection) {
+  return on_current_table(connection, [](Table& table, Work&) {
+    if (uint64_t bytes = table.unflushed().unsaved_bytes) return bytes;
+    return file_stamp(table.path()).value_or(FileStamp{}).size;
+  });
+}
+
+bool has_secondary_indexes(Connection& connection) {
+  return on_current_table(connection, [](Table& table, Work&) { return !TableIndexes(table).definitions(*table.schema()).empty(); });
+}
+
+void flush(Connection& connection) {
+  on_current_table(connection, [](Table& table, Work& work) {
+    try {
+      table.flush(work);
+    } catch (const Error& error) {
+      if (error.kind() == ErrorKind::would_block) throw;
+      throw Error{error.kind(), "Failed to flush: ", error.what()};
+    }
+  });
+}
+
+void set_auto_flush(Connection& connection, uint64_t rows, uint64_t bytes) {
+  connection.auto_flush = {rows, bytes};
+  on_current_table(connection, [&](Table& table, Work&) { table.set_auto_flush({rows, bytes}); });
+}
+
+std::pair<uint64_t, uint64_t> get_auto_flush(Connection& connection) {
+  return {connection.auto_flush.rows, connection.auto_flush.bytes};
+}
+
+bool set_compression(Connection& connection, std::string_view name) {
+  auto found = std::ranges::find(kCodecNames, equals_ignoring_case(name, "zstandard") ? "zstd" : ascii_lower(name));
+  if (found == kCodecNames.end()) {
+    throw Exception{PyExc_ValueError, "Invalid compression type '", name, "'. Use 'none', 'lz4', or 'zstd'."};
+  }
+  auto codec = static_cast<BlockCodec>(found - kCodecNames.begin());
+  return on_current_table(
+      connection, [&](Table& table, Work& work) { 
+        TableWriter writer(table.shared_from_this(), work);
+        bool is_empty = writer.set_compression(codec);
+        writer.publish();
+        return is_empty; }, PyExc_RuntimeError);
+}
+
+std::string_view get_compression(Connection& connection) {
+  BlockCodec codec = on_current_table(
+      connection, [](Table& table, Work&) { return table.compression(); }, PyExc_RuntimeError);
+  return kCodecNames[static_cast<size_t>(codec)];
+}
+
+}  // namespace
+
+std::vector<Callable> state_methods() {
+  return {
+      method<row_count>("row_count()"),
+      method<row_count>("count_rows()"),
+      method<row_count>("fast_row_count()"),
+      method<fast_row_count_for>("fast_row_count_for(table_name)"),
+      method<resolve_table_path_for_count>("resolve_table_path_for_count(table_name)"),
+      method<table_epoch>("_table_epoch()"),
+      method<stable_table_epoch>("_stable_table_epoch()",
+                                 "Return the current table epoch only when this client has no buffered\n"
+                                 "write state that could make a cached analytical result incomplete.\n"
+                                 "Combining both checks keeps the Python result-cache hit path to one FFI\n"
+                                 "call while retaining the same visibility contract."),
+      method<has_pending_memtable_rows>("has_pending_memtable_rows()"),
+      method<has_pending_overlay_writes>("has_pending_overlay_writes()"),
+      method<estimate_memory_bytes>("estimate_memory_bytes()"),
+      method<has_secondary_indexes>("has_secondary_indexes()"),
+      method<flush>("flush()"),
+      method<set_auto_flush>("set_auto_flush(rows=0, bytes=0)"),
+      method<get_auto_flush>("get_auto_flush()"),
+      method<set_compression>("set_compression(compression)"),
+      method<get_compression>("get_compression()"),
+  };
+}
+
+}  // namespace quorvane::python

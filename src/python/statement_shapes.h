@@ -1,0 +1,40 @@
+// Recognises the shapes of statement that some methods answer in a way of their own.
+// Nothing here needs the interpreter lock, and nothing throws for a text that doesn't parse.
+#pragma once
+
+#include <span>
+
+#include "data/row_id.h"
+#include "query/tree/statement.h"
+
+namespace quorvane::python {
+
+/// Returns "read", "write", "transaction", "multi" or "session", by the first word and the semicolons of a text.
+std::string_view route_family(std::string_view text);
+
+/// Tells whether a statement is one of those that a transaction holds back until COMMIT.
+bool changes_rows(const sql::SqlStatement&);
+
+/// Returns the name in a lone CREATE TABLE, or null.
+const std::string* created_table(std::span<const sql::SqlStatement>);
+
+/// Returns a lone SELECT that has nothing but its list, one named table and a WHERE, or null.
+const sql::SelectStatement* plain_select(std::span<const sql::SqlStatement>);
+
+/// Tells whether a plain SELECT is SELECT * with one LIKE.
+bool is_like_scan(const sql::SelectStatement&);
+
+/// Is a plain SELECT of * or of columns, WHERE `_id` = a number or `_id` IN a list of numbers.
+struct IdLookup {
+  std::string table;
+  std::vector<std::string> columns;  // Empty for *.
+  RowIds ids;
+  bool is_list = false;
+};
+
+std::optional<IdLookup> as_id_lookup(const sql::SelectStatement&);
+
+/// Returns a SELECT of the text's list alone, if the text is a plain SELECT of plain aggregates.
+std::optional<sql::SelectStatement> plain_aggregates(std::string_view text);
+
+}  // namespace quorvane::python

@@ -1,0 +1,280 @@
+// Storing, replacing and deleting rows without SQL. Each call is a change of its own, outside any transaction.
+//
+// Values are brought to their columns' types while they are read, so what doesn't fit is refused before a lock is taken.
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+
+#include "data/cell.h"
+#include "data/fit.h"
+#include "python/connection.h"
+#include "python/selections.h"
+#include "python/values.h"
+#include "storage/index/table_indexes.h"
+#include "storage/table_writer.h"
+
+namespace quorvane::python {
+namespace {
+
+/// Is the current table with the columns that it had when the call began.
+struct Destination {
+  explicit Destination(const Connection& connection)
+      : connection(connection),
+        table(resolve_current_table_path(connection)),
+        schema(on_table(connection, table, [](Table& open, Work&) { return open.schema(); })) {}
+
+  RowIds insert(BatchPtr rows) const {
+    return on_table(connection, table, [&](Table&, Work& work) { return write(table, {.inserts = std::move(rows)}, work).inserted; });
+  }
+
+  const Connection& connection;
+  TableRef table;
+  SchemaPtr schema;
+};
+
+Object one_row(DictArgument row) { return Object(PyTuple_Pack(1, row.object)); }
+
+size_t count_columns(PyObject* row) {
+  if (!PyDict_Check(row)) wrong_type("a dict for each row", row);
+  size_t columns = 0;
+  PyObject* key;
+  for (Py_ssize_t position = 0; PyDict_Next(row, &position, &key, nullptr);) columns += column_name_of(key) != kIdColumnName;
+  return columns;
+}
+
+RowIds store_rows(const Connection& connection, PyObject* dicts) {
+  Destination destination(connection);
+  return destination.insert(py_rows_to_batch(dicts, *destination.schema));
+}
+
+RowId store(Connection& connection, DictArgument row) { return store_rows(connection, one_row(row).get()).at(0); }
+
+RowIds store_one(Connection& connection, DictArgument row) {
+  return count_columns(row.object) == 0 ? RowIds{} : store_rows(connection, one_row(row).get());
+}
+
+RowIds store_batch(Connection& connection, ListArgument rows) {
+  return PyList_GET_SIZE(rows.object) == 0 ? RowIds{} : store_rows(connection, rows.object);
+}
+
+RowIds store_columnar(Connection& connection, DictArgument columns) {
+  if (count_py_column_rows(columns.object) == 0) return {};
+  Destination destination(connection);
+  return destination.insert(py_columns_to_batch(columns.object, *destination.schema));
+}
+
+// The fast inserts answer None, and write nothing, for whatever they don't serve.
+
+/// Returns the cells of a row in the order of the schema, if it has exactly its columns and all fit.
+std::optional<std::vector<Value>> read_exact_row(PyObject* row, const TableSchema& schema) {
+  if (count_columns(row) != schema.columns.size()) return {};
+  std::vector<Value> cells(schema.columns.size());
+  size_t found = 0;
+  PyObject *key, *cell;
+  for (Py_ssize_t position = 0; PyDict_Next(row, &position, &key, &cell);) {
+    std::optional<size_t> column = schema.column_index_by_name(column_name_of(key));
+    if (!column) continue;
+    try {
+      cells[*column] = read_cell(Object::borrow(cell).get(), schema.columns[*column]);
+    } catch (const Unstorable&) {
+      return {};
+    }
+    ++found;
+  }
+  return found == cells.size() ? std::optional(std::move(cells)) : std::nullopt;
+}
+
+bool has_only(const TableSchema& schema, bool (*serves)(ColumnType)) {
+  return std::ranges::all_of(schema.columns, serves, &Column::type);
+}
+
+bool is_unrestricted(Table& table, const TableSchema& schema) {
+  return !schema.has_constraints() && TableIndexes(table).definitions(schema).empty();
+}
+
+std::optional<RowIds> store_one_memtable(Connection& connection, DictArgument row) {
+  if (PyDict_GET_SIZE(row.object) == 0) return RowIds{};
+  Destination destination(connection);
+  auto serves = [](ColumnType type) { return type != ColumnType::null && type != ColumnType::blob && !is_vector(type); };
+  auto cells = has_only(*destination.schema, serves) ? read_exact_row(row.object, *destination.schema) : std::nullopt;
+  if (!cells || cells->empty()) return {};
+  std::optional<RowId> id = on_table(connection, destination.table, [&](Table& table, Work& work) {
+    return is_unrestricted(table, *destination.schema) ? table.insert_unsaved(destination.schema, *cells, work) : std::nullopt;
+  });
+  return id ? std::optional(RowIds{*id}) : std::nullopt;
+}
+
+std::optional<RowIds> append_plain_rows(const Destination& destination, PyObject* dicts) {
+  auto serves = [](ColumnType type) { return is_text(type) || traits(type).physical < PhysicalType::bytes; };
+  const TableSchema& schema = *destination.schema;
+  BatchPtr rows;
+  try {
+    rows = py_rows_to_batch(dicts, schema);
+  } catch (const Unstorable&) {
+    return {};
+  }
+  auto is_filled = [&](const Column& column) {
+    ArrayPtr values = rows->GetColumnByName(column.name);
+    return values && values->null_count() == 0;
+  };
+  if (schema.columns.empty() || rows->num_columns() != std::ssize(schema.columns) || !has_only(schema, serves) ||
+      !std::ranges::all_of(schema.columns, is_filled) ||
+      !on_table(destination.connection, destination.table, [&](Table& table, Work&) { return is_unrestricted(table, schema); })) {
+    return {};
+  }
+  return destination.insert(rows);
+}
+
+std::optional<RowIds> store_rows_delta(Connection& connection, ListArgument rows) {
+  if (PyList_GET_SIZE(rows.object) == 0) return RowIds{};
+  return append_plain_rows(Destination(connection), rows.object);
+}
+
+std::optional<RowIds> store_one_delta(Connection& connection, DictArgument row) {
+  if (count_columns(row.object) == 0) return RowIds{};
+  return append_plain_rows(Destination(connection), one_row(row).get());
+}
+
+std::optional<RowIds> store_one_delta_durable(Connection& connection, DictArgument row) {
+  if (count_columns(row.object) == 0) return RowIds{};
+  Destination destination(connection);
+  std::optional<RowIds> ids = append_plain_rows(destination, one_row(row).get());
+  if (!ids) return {};
+  on_table(connection, destination.table, [](Table& table, Work& work) {
+    try {
+      table.flush(work);
+    } catch (const Error& error) {
+      throw Error{error.kind(), "Failed to durable-insert: ", error.what()};
+    }
+  });
+  return ids;
+}
+
+// Changes by id
+
+/// Sets every column of the row: to its value in `given`, which may bring new columns, or to NULL.
+ChangeSet replacement(const TableSchema& before, RowId id, const arrow::RecordBatch& given) {
+  TableSchema schema = before;
+  for (const auto& field : given.schema()->fields()) schema.add_column({field->name(), column_type_of(*field->type()).value()});
+  ChangeSet change;
+  for (int column = 0; column < std::ssize(schema.columns); ++column) {
+    const std::string& name = schema.columns[column].name;
+    if (ArrayPtr value = given.GetColumnByName(name)) {
+      change.updates.push_back({{id}, column, value});
+    } else if (!std::ranges::count(schema.vector_derivations, name, &VectorDerivation::target)) {
+      change.updates.push_back({{id}, column, Value()});
+    }
+  }
+  if (schema != before) change.schema = std::make_shared<TableSchema>(std::move(schema));
+  return change;
+}
+
+bool replace(Connection& connection, int64_t number, DictArgument row) {
+  if (number < 0) return false;
+  RowId id = row_id_from(number);
+  Destination destination(connection);
+  BatchPtr given = py_rows_to_batch(one_row(row).get(), *destination.schema);
+  return on_table(connection, destination.table, [&](Table&, Work& work) {
+    bool found = false;
+    write(destination.table, [&](const Snapshot& now) {
+      found = now.locate(id).has_value();
+      return found ? replacement(*now.schema, id, *given) : ChangeSet{};
+    }, work);
+    return found;
+  });
+}
+
+bool delete_batch(Connection& connection, const std::vector<int64_t>& ids) {
+  if (ids.empty()) return true;
+  TableRef table = resolve_current_table_path(connection);
+  return on_table(connection, table, [&](Table&, Work& work) { return write(table, {.deletes = row_ids_from(ids)}, work).deleted > 0; });
+}
+
+bool delete_row(Connection& connection, int64_t id) { return delete_batch(connection, {id}); }
+
+bool is_indexed(Table& table, const TableSchema& schema, const std::string& column) {
+  return std::ranges::any_of(TableIndexes(table).definitions(schema), [&](const IndexDefinition& index) { return std::ranges::count(index.columns, column); });
+}
+
+/// Returns null if a number doesn't fit. Floats are cut to integers for dates and timestamps too.
+ArrayPtr fit_numbers(const std::vector<Number>& numbers, const Column& column) {
+  bool is_time = column.type == ColumnType::date || column.type == ColumnType::timestamp;
+  std::vector<Value> values;
+  values.reserve(numbers.size());
+  for (const Number& number : numbers) values.push_back(number.value);
+  try {
+    return fit(fit(values, is_time ? Column{column.name, ColumnType::int64} : column), column);
+  } catch (const Error& error) {
+    if (error.kind() != ErrorKind::invalid_input) throw;
+    return nullptr;
+  }
+}
+
+/// Returns for each id whether it named a row, or nothing if the column is not one for this road or a value doesn't fit.
+std::optional<std::vector<int>> update_numbers(const Connection& connection, const std::vector<int64_t>& numbers,
+                                               const std::string& name, const std::vector<Number>& values) {
+  if (name == kIdColumnName || std::ranges::any_of(numbers, [](int64_t id) { return id < 0; })) return {};
+  TableRef table = resolve_current_table_path(connection);
+  RowIds ids = row_ids_from(numbers);
+  std::optional<std::vector<int>> found;
+  on_table(connection, table, [&](Table& open, Work& work) {
+    write(table, [&](const Snapshot& now) -> ChangeSet {
+      std::optional<size_t> position = now.schema->column_index_by_name(name);
+      if (!position || now.schema->has_constraints() || is_indexed(open, *now.schema, name)) return {};
+      const Column& column = now.schema->columns[*position];
+      ArrayPtr fitted = holds_numbers(column.type) ? fit_numbers(values, column) : nullptr;
+      if (!fitted) return {};
+      found.emplace();
+      for (RowId id : ids) found->push_back(now.locate(id).has_value());
+      return {.updates = {{ids, static_cast<int>(*position), fitted}}};
+    }, work);
+  });
+  return found;
+}
+
+std::optional<int> update_numeric_by_id_inplace(Connection& connection, int64_t id, const std::string& column, Number value) {
+  auto found = update_numbers(connection, {id}, column, {value});
+  return found ? std::optional(found->front()) : std::nullopt;
+}
+
+std::optional<std::vector<int>> update_numeric_by_id_batch(Connection& connection, const std::vector<int64_t>& ids,
+                                                           const std::string& column, const std::vector<Number>& values) {
+  if (ids.size() != values.size()) throw Exception{PyExc_ValueError, "ids and values must have the same length"};
+  if (ids.empty()) return std::vector<int>{};
+  return update_numbers(connection, ids, column, values);
+}
+
+}  // namespace
+
+std::vector<Callable> write_methods() {
+  return {
+      method<store>("store(data)"),
+      method<store_one>("store_one(row)"),
+      method<store_batch>("store_batch(data)"),
+      method<store_columnar>("store_columnar(columns)"),
+      method<store_one_memtable>("store_one_memtable(row)"),
+      method<store_one_delta>("store_one_delta(row)"),
+      method<store_rows_delta>("store_rows_delta(rows)"),
+      method<store_one_delta_durable>("store_one_delta_durable(row)"),
+      method<replace>("replace(id, data)"),
+      method<delete_row>("delete(id)"),
+      method<delete_batch>("delete_batch(ids)"),
+      method<update_numeric_by_id_inplace>("update_numeric_by_id_inplace(id, column, value)"),
+      method<update_numeric_by_id_batch>("update_numeric_by_id_batch(ids, column, values)",
+                                         R"(Batch numeric update for many `_id` rows in a single pass.
+
+Uses the in-place mmap writer when the row group layout allows it, and
+otherwise records all rows in the DeltaStore with one persistence call,
+avoiding the per-statement SQL executor cost for bulk backfills.
+
+Returns `None` when the fast path cannot serve the batch as a whole
+(for example constraints, indexes, or a non-numeric column); callers
+must then fall back to per-statement execution. Otherwise returns one
+entry per input id: `Some(affected)` when handled, or `None` for an
+individual row that needs the general UPDATE path.)"),
+  };
+}
+
+}  // namespace quorvane::python
