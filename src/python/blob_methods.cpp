@@ -76,13 +76,14 @@ Blobs read_blob_ranges(Connection& connection, std::string_view column, const st
 }
 
 std::optional<BufferPtr> read_blob_range(Connection& connection, std::string_view column, int64_t id, uint64_t offset,
-                                     std::optional<uint64_t> length) {
+                                         std::optional<uint64_t> length) {
   return only(read_blob_ranges(connection, column, {id}, {offset}, length));
 }
 
 Blobs read_descriptors(const Connection& connection, std::string_view column, const std::vector<int64_t>& ids) {
-  return read_cells<BufferPtr>(connection, column, ids,
-                           [](const BlobStore&, std::string& cell, size_t) { return arrow::Buffer::FromString(std::move(cell)); });
+  return read_cells<BufferPtr>(connection, column, ids, [](const BlobStore&, std::string& cell, size_t) {
+    return arrow::Buffer::FromString(std::move(cell));
+  });
 }
 
 std::optional<BufferPtr> read_blob_descriptor(Connection& connection, std::string_view column, int64_t id) {
@@ -103,7 +104,8 @@ std::optional<Object> describe(std::string_view cell) {
 std::vector<std::optional<Object>> read_blob_infos(Connection& connection, std::string_view column,
                                                    const std::vector<int64_t>& ids) {
   std::vector<std::optional<Object>> infos;
-  for (const auto& cell : read_descriptors(connection, column, ids)) infos.push_back(cell ? describe(std::string_view(**cell)) : std::nullopt);
+  for (const auto& cell : read_descriptors(connection, column, ids))
+    infos.push_back(cell ? describe(std::string_view(**cell)) : std::nullopt);
   return infos;
 }
 

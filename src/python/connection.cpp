@@ -121,7 +121,8 @@ TableRef resolve_current_table_path(const Connection& connection) {
 }
 
 void raise_table_error(const TableRef& table, const Error& error, PyObject* failure) {
-  if (error.kind() == ErrorKind::not_found && !raising(failure, [&] { return table.database->find_table(table.name); })) {
+  if (error.kind() == ErrorKind::not_found &&
+      !raising(failure, [&] { return table.database->find_table(table.name); })) {
     throw Exception{PyExc_ValueError, table_not_found(table.name).what()};
   }
   throw Exception{failure, error.what()};

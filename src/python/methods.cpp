@@ -32,8 +32,8 @@ Definitions& definitions() {
   return all;
 }
 
-[[gnu::noinline]] PyObject* call_entry(PyObject* self, PyObject* const* arguments, Py_ssize_t positional, PyObject* keywords,
-                     size_t number) {
+[[gnu::noinline]] PyObject* call_entry(PyObject* self, PyObject* const* arguments, Py_ssize_t positional,
+                                       PyObject* keywords, size_t number) {
   return enter([&] {
     const Entry& entry = definitions().entries[number];
     PyObject* matched[kMostParameters] = {};
@@ -48,7 +48,8 @@ constexpr auto kDoors = []<size_t... Number>(std::index_sequence<Number...>) {
       [](PyObject* self, PyObject* const* arguments, Py_ssize_t positional, PyObject* keywords) {
         return call_entry(self, arguments, positional, keywords, Number);
       }...};
-}(std::make_index_sequence<kMostCallables>{});
+}
+(std::make_index_sequence<kMostCallables>{});
 
 const Entry& define(const Callable& callable, bool has_self) {
   auto& entries = definitions().entries;

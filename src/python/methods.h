@@ -79,9 +79,12 @@ class Binding {
     return [&]<size_t... I>(std::index_sequence<I...>) {
       // Braces read the arguments from left to right.
       [[maybe_unused]] std::tuple<std::decay_t<Parameters>...> values{read<Parameters>(signature, arguments, I)...};
-      if constexpr (std::is_void_v<Self>) return deliver(std::get<I>(std::move(values))...);
-      else return deliver(*reinterpret_cast<Instance<Self>*>(self)->object, std::get<I>(std::move(values))...);
-    }(std::index_sequence_for<Parameters...>{});
+      if constexpr (std::is_void_v<Self>)
+        return deliver(std::get<I>(std::move(values))...);
+      else
+        return deliver(*reinterpret_cast<Instance<Self>*>(self)->object, std::get<I>(std::move(values))...);
+    }
+    (std::index_sequence_for<Parameters...>{});
   }
 
  private:

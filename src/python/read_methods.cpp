@@ -39,7 +39,8 @@ std::optional<SingleRow> read_row(const Connection& connection, int64_t id, cons
     if (!place || !columns) return {};
     SingleRow row{snapshot->schema, *std::move(columns)};
     row.cells.reserve(row.columns.size());
-    for (int column : row.columns) row.cells.push_back(column == kIdColumn ? Value::int64(id) : snapshot->cell(*place, column));
+    for (int column : row.columns)
+      row.cells.push_back(column == kIdColumn ? Value::int64(id) : snapshot->cell(*place, column));
     return row;
   });
 }
@@ -89,8 +90,8 @@ Object retrieve_all(Connection& connection) {
 }
 
 /// Returns null if a column is missing or the comparison doesn't suit its column.
-BatchPtr read_where(const Connection& connection, const ColumnComparison& comparison, const Names* names, uint64_t limit,
-                    uint64_t offset) {
+BatchPtr read_where(const Connection& connection, const ColumnComparison& comparison, const Names* names,
+                    uint64_t limit, uint64_t offset) {
   if (comparison.column.empty() || (names && names->empty())) return nullptr;
   return on_current_table(connection, [&](Table& table, Work& work) -> BatchPtr {
     SnapshotPtr snapshot = table.snapshot();
@@ -101,8 +102,9 @@ BatchPtr read_where(const Connection& connection, const ColumnComparison& compar
   });
 }
 
-std::optional<Object> retrieve_by_numeric_range_limit(Connection& connection, const std::string& column, std::string_view op,
-                                                      const Number& number, uint64_t limit, uint64_t offset) {
+std::optional<Object> retrieve_by_numeric_range_limit(Connection& connection, const std::string& column,
+                                                      std::string_view op, const Number& number, uint64_t limit,
+                                                      uint64_t offset) {
   auto comparison = ColumnComparison::parse(column, op, number.value);
   BatchPtr rows = comparison ? read_where(connection, *comparison, nullptr, limit, offset) : nullptr;
   if (!rows) return {};
@@ -119,7 +121,8 @@ std::optional<Object> first_row_answer(const BatchPtr& rows) {
   return columns_answer(columns_to_py_dict(*rows));
 }
 
-std::optional<Object> retrieve_first_by_string(Connection& connection, const std::string& column, const std::string& text) {
+std::optional<Object> retrieve_first_by_string(Connection& connection, const std::string& column,
+                                               const std::string& text) {
   return first_row_answer(read_where_equal(connection, column, text, nullptr, 1, 0));
 }
 
@@ -128,8 +131,9 @@ std::optional<Object> retrieve_projected_first_by_string(Connection& connection,
   return first_row_answer(read_where_equal(connection, column, text, &names, 1, 0));
 }
 
-std::optional<Object> retrieve_projected_by_string(Connection& connection, const std::string& column, const std::string& text,
-                                                   const Names& names, uint64_t limit, uint64_t offset) {
+std::optional<Object> retrieve_projected_by_string(Connection& connection, const std::string& column,
+                                                   const std::string& text, const Names& names, uint64_t limit,
+                                                   uint64_t offset) {
   BatchPtr rows = read_where_equal(connection, column, text, &names, limit, offset);
   return rows ? std::optional(columns_answer(columns_to_py_dict(*rows))) : std::nullopt;
 }
@@ -144,10 +148,13 @@ std::vector<Callable> read_methods() {
       method<retrieve_many>("retrieve_many(ids)"),
       method<retrieve_many_projected>("retrieve_many_projected(ids, columns)"),
       method<retrieve_all>("retrieve_all()"),
-      method<retrieve_by_numeric_range_limit>("retrieve_by_numeric_range_limit(filter_column, op, value, limit, offset)"),
+      method<retrieve_by_numeric_range_limit>(
+          "retrieve_by_numeric_range_limit(filter_column, op, value, limit, offset)"),
       method<retrieve_first_by_string>("retrieve_first_by_string_eq_limit1(column, value)"),
-      method<retrieve_projected_first_by_string>("retrieve_projected_first_by_string_eq_limit1(filter_column, value, columns)"),
-      method<retrieve_projected_by_string>("retrieve_projected_by_string_eq_limit(filter_column, value, columns, limit, offset)"),
+      method<retrieve_projected_first_by_string>(
+          "retrieve_projected_first_by_string_eq_limit1(filter_column, value, columns)"),
+      method<retrieve_projected_by_string>(
+          "retrieve_projected_by_string_eq_limit(filter_column, value, columns, limit, offset)"),
   };
 }
 

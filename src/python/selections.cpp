@@ -39,9 +39,11 @@ BatchPtr read_every_id(const Snapshot& snapshot, RowIds ids, const std::vector<s
   return rows->num_rows() == std::ssize(ids) ? rows : nullptr;
 }
 
-std::optional<ColumnComparison> ColumnComparison::parse(const std::string& column, std::string_view op, const Value& constant) {
+std::optional<ColumnComparison> ColumnComparison::parse(const std::string& column, std::string_view op,
+                                                        const Value& constant) {
   using enum sql::BinaryOperator;
-  static const std::map<std::string_view, sql::BinaryOperator> kOperators = {{"<", Lt}, {"<=", Le}, {"=", Eq}, {">=", Ge}, {">", Gt}};
+  static const std::map<std::string_view, sql::BinaryOperator> kOperators = {
+      {"<", Lt}, {"<=", Le}, {"=", Eq}, {">=", Ge}, {">", Gt}};
   auto found = kOperators.find(op);
   if (found == kOperators.end()) return {};
   return ColumnComparison{column, found->second, constant};
@@ -55,7 +57,8 @@ bool ColumnComparison::suits(const TableSchema& schema) const {
 }
 
 sql::ExprPtr ColumnComparison::as_expression() const {
-  return sql::make_expr(sql::BinaryOp{sql::make_expr(sql::Column{{"", column}}), {{op, sql::make_expr(sql::Literal{constant})}}});
+  return sql::make_expr(
+      sql::BinaryOp{sql::make_expr(sql::Column{{"", column}}), {{op, sql::make_expr(sql::Literal{constant})}}});
 }
 
 std::optional<Filter> ColumnComparison::as_filter(const TableSchema& schema, Work& work) const {

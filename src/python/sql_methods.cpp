@@ -85,8 +85,9 @@ BufferPtr execute_arrow_ipc(Connection& connection, std::string_view text) {
 BufferPtr run_in_batch(Session& session, std::string_view text) {
   StatementList statements = parsed_statements(text);
   if (std::ranges::any_of(*statements, controls_transaction)) {
-    throw Error{ErrorKind::invalid_input, "execute_batch runs its texts in no fixed order and cannot control a "
-                                          "transaction: send BEGIN, COMMIT, ROLLBACK and savepoints through execute"};
+    throw Error{ErrorKind::invalid_input,
+                "execute_batch runs its texts in no fixed order and cannot control a "
+                "transaction: send BEGIN, COMMIT, ROLLBACK and savepoints through execute"};
   }
   return serialize_ipc(*result_to_record_batch(run(session, *statements)));
 }
@@ -196,8 +197,9 @@ std::optional<Object> execute_pk(Connection& connection, std::string_view text) 
   return Dict().set("row", PyList_GET_ITEM(rows_to_py_list(*rows).get(), 0));
 }
 
-std::optional<Object> execute_filtered_numeric_agg(Connection& connection, std::string_view text, std::string_view table_name,
-                                                   const std::string& column, std::string_view op, const Number& number) {
+std::optional<Object> execute_filtered_numeric_agg(Connection& connection, std::string_view text,
+                                                   std::string_view table_name, const std::string& column,
+                                                   std::string_view op, const Number& number) {
   auto comparison = ColumnComparison::parse(column, op, number.value);
   if (table_name.empty() || column.empty() || !comparison) return {};
   std::optional<sql::SelectStatement> aggregates = without_gil([&] { return plain_aggregates(text); });
@@ -210,7 +212,8 @@ std::optional<Object> execute_filtered_numeric_agg(Connection& connection, std::
       bool is_current = equals_ignoring_case(without_quotes(table_name), "default");
       TableRef table = is_current ? current : connection.session.resolve(table_name);
       SnapshotPtr snapshot = context.snapshot(table);
-      if (snapshot && comparison->suits(*snapshot->schema)) return ExecutionResult::rows(run_query_on(table, *aggregates, context));
+      if (snapshot && comparison->suits(*snapshot->schema))
+        return ExecutionResult::rows(run_query_on(table, *aggregates, context));
     } catch (const Error& error) {
       if (error.kind() != ErrorKind::invalid_input && error.kind() != ErrorKind::not_found) throw;
     }

@@ -59,7 +59,8 @@ uint64_t estimate_memory_bytes(Connection& connection) {
 }
 
 bool has_secondary_indexes(Connection& connection) {
-  return on_current_table(connection, [](Table& table, Work&) { return !TableIndexes(table).definitions(*table.schema()).empty(); });
+  return on_current_table(
+      connection, [](Table& table, Work&) { return !TableIndexes(table).definitions(*table.schema()).empty(); });
 }
 
 void flush(Connection& connection) {
@@ -89,11 +90,14 @@ bool set_compression(Connection& connection, std::string_view name) {
   }
   auto codec = static_cast<BlockCodec>(found - kCodecNames.begin());
   return on_current_table(
-      connection, [&](Table& table, Work& work) { 
+      connection,
+      [&](Table& table, Work& work) {
         TableWriter writer(table.shared_from_this(), work);
         bool is_empty = writer.set_compression(codec);
         writer.publish();
-        return is_empty; }, PyExc_RuntimeError);
+        return is_empty;
+      },
+      PyExc_RuntimeError);
 }
 
 std::string_view get_compression(Connection& connection) {

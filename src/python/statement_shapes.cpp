@@ -12,10 +12,11 @@ namespace quorvane::python {
 namespace {
 
 const std::map<std::string_view, std::string_view> kFamilyOfWord = {
-    {"BEGIN", "transaction"}, {"COMMIT", "transaction"}, {"ROLLBACK", "transaction"}, {"SAVEPOINT", "transaction"},
-    {"RELEASE", "transaction"}, {"SET", "session"}, {"RESET", "session"}, {"CREATE", "write"}, {"DROP", "write"},
-    {"ALTER", "write"}, {"INSERT", "write"}, {"UPDATE", "write"}, {"DELETE", "write"}, {"TRUNCATE", "write"},
-    {"COPY", "write"}, {"REINDEX", "write"}, {"PRAGMA", "write"}, {"SHOW", "write"},
+    {"BEGIN", "transaction"},   {"COMMIT", "transaction"}, {"ROLLBACK", "transaction"}, {"SAVEPOINT", "transaction"},
+    {"RELEASE", "transaction"}, {"SET", "session"},        {"RESET", "session"},        {"CREATE", "write"},
+    {"DROP", "write"},          {"ALTER", "write"},        {"INSERT", "write"},         {"UPDATE", "write"},
+    {"DELETE", "write"},        {"TRUNCATE", "write"},     {"COPY", "write"},           {"REINDEX", "write"},
+    {"PRAGMA", "write"},        {"SHOW", "write"},
 };
 
 bool selects_star(const sql::SelectStatement& select) {
@@ -57,8 +58,8 @@ bool changes_rows(const sql::SqlStatement& statement) {
   using namespace sql;
   if (const auto* with = statement.as<Cte>()) return changes_rows(*with->main);
   return statement.visit([]<class Kind>(const Kind&) {
-    return sql::OneOf<Insert, InsertOnConflict, InsertSelect, InsertOverwrite, HiveMultiInsert, Update, Delete, TruncateTable,
-                 CopyImport, CopyFromParquet>::kHolds<Kind>;
+    return sql::OneOf<Insert, InsertOnConflict, InsertSelect, InsertOverwrite, HiveMultiInsert, Update, Delete,
+                      TruncateTable, CopyImport, CopyFromParquet>::kHolds<Kind>;
   });
 }
 
@@ -107,7 +108,9 @@ std::optional<sql::SelectStatement> plain_aggregates(std::string_view text) {
     return {};
   }
   const sql::SelectStatement* select = plain_select(*statements);
-  auto is_plain = [](const sql::SelectColumn& item) { return item.is<sql::Aggregate>() && !item.as<sql::Aggregate>()->distinct; };
+  auto is_plain = [](const sql::SelectColumn& item) {
+    return item.is<sql::Aggregate>() && !item.as<sql::Aggregate>()->distinct;
+  };
   if (!select || !std::ranges::all_of(select->columns, is_plain)) return {};
   return sql::SelectStatement{.columns = select->columns};
 }

@@ -59,7 +59,8 @@ Column typed_column(std::string_view name, std::string_view type_name, const Typ
       if (std::ranges::count(names, ascii_lower(type_name))) return {std::string(name), type};
     }
   }
-  throw Exception{PyExc_ValueError, "Unknown column type '", type_name, "' for column '", name, "'. Supported: ", supported};
+  throw Exception{
+      PyExc_ValueError, "Unknown column type '", type_name, "' for column '", name, "'. Supported: ", supported};
 }
 
 TableSchema read_schema(PyObject* types) {
@@ -84,7 +85,8 @@ void create_table(Connection& connection, const std::string& name, std::optional
       refuse_name_of_view(*table.database, name);
       table.database->create_table(name, std::move(schema), work);
     } catch (const Error& error) {
-      if (error.kind() == ErrorKind::already_exists) throw Exception{PyExc_ValueError, table_already_exists(name).what()};
+      if (error.kind() == ErrorKind::already_exists)
+        throw Exception{PyExc_ValueError, table_already_exists(name).what()};
       if (error.kind() == ErrorKind::invalid_input) throw Exception{PyExc_ValueError, error.what()};
       throw Exception{PyExc_OSError, "Failed to create table: ", error.what()};
     }
@@ -106,7 +108,8 @@ std::vector<std::string> list_tables(Connection& connection) {
 }
 
 void drop_table(Connection& connection, std::string_view name) {
-  in_storage(connection, [&](Work& work) { connection.session.drop_table(resolve_named_table(connection, name), work); });
+  in_storage(connection,
+             [&](Work& work) { connection.session.drop_table(resolve_named_table(connection, name), work); });
 }
 
 void drop_temp_table(Connection& connection, std::string_view name) {

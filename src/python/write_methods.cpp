@@ -1,6 +1,7 @@
 // Storing, replacing and deleting rows without SQL. Each call is a change of its own, outside any transaction.
 //
-// Values are brought to their columns' types while they are read, so what doesn't fit is refused before a lock is taken.
+// Values are brought to their columns' types while they are read, so what doesn't fit is refused before a lock is
+// taken.
 
 #include <arrow/array.h>
 #include <arrow/record_batch.h>
@@ -26,7 +27,8 @@ struct Destination {
         schema(on_table(connection, table, [](Table& open, Work&) { return open.schema(); })) {}
 
   RowIds insert(BatchPtr rows) const {
-    return on_table(connection, table, [&](Table&, Work& work) { return write(table, {.inserts = std::move(rows)}, work).inserted; });
+    return on_table(connection, table,
+                    [&](Table&, Work& work) { return write(table, {.inserts = std::move(rows)}, work).inserted; });
   }
 
   const Connection& connection;
@@ -40,7 +42,8 @@ size_t count_columns(PyObject* row) {
   if (!PyDict_Check(row)) wrong_type("a dict for each row", row);
   size_t columns = 0;
   PyObject* key;
-  for (Py_ssize_t position = 0; PyDict_Next(row, &position, &key, nullptr);) columns += column_name_of(key) != kIdColumnName;
+  for (Py_ssize_t position = 0; PyDict_Next(row, &position, &key, nullptr);)
+    columns += column_name_of(key) != kIdColumnName;
   return columns;
 }
 
@@ -97,11 +100,14 @@ bool is_unrestricted(Table& table, const TableSchema& schema) {
 std::optional<RowIds> store_one_memtable(Connection& connection, DictArgument row) {
   if (PyDict_GET_SIZE(row.object) == 0) return RowIds{};
   Destination destination(connection);
-  auto serves = [](ColumnType type) { return type != ColumnType::null && type != ColumnType::blob && !is_vector(type); };
+  auto serves = [](ColumnType type) {
+    return type != ColumnType::null && type != ColumnType::blob && !is_vector(type);
+  };
   auto cells = has_only(*destination.schema, serves) ? read_exact_row(row.object, *destination.schema) : std::nullopt;
   if (!cells || cells->empty()) return {};
   std::optional<RowId> id = on_table(connection, destination.table, [&](Table& table, Work& work) {
-    return is_unrestricted(table, *destination.schema) ? table.insert_unsaved(destination.schema, *cells, work) : std::nullopt;
+    return is_unrestricted(table, *destination.schema) ? table.insert_unsaved(destination.schema, *cells, work)
+                                                       : std::nullopt;
   });
   return id ? std::optional(RowIds{*id}) : std::nullopt;
 }
@@ -121,7 +127,8 @@ std::optional<RowIds> append_plain_rows(const Destination& destination, PyObject
   };
   if (schema.columns.empty() || rows->num_columns() != std::ssize(schema.columns) || !has_only(schema, serves) ||
       !std::ranges::all_of(schema.columns, is_filled) ||
-      !on_table(destination.connection, destination.table, [&](Table& table, Work&) { return is_unrestricted(table, schema); })) {
+      !on_table(destination.connection, destination.table,
+                [&](Table& table, Work&) { return is_unrestricted(table, schema); })) {
     return {};
   }
   return destination.insert(rows);
@@ -157,7 +164,8 @@ std::optional<RowIds> store_one_delta_durable(Connection& connection, DictArgume
 /// Sets every column of the row: to its value in `given`, which may bring new columns, or to NULL.
 ChangeSet replacement(const TableSchema& before, RowId id, const arrow::RecordBatch& given) {
   TableSchema schema = before;
-  for (const auto& field : given.schema()->fields()) schema.add_column({field->name(), column_type_of(*field->type()).value()});
+  for (const auto& field : given.schema()->fields())
+    schema.add_column({field->name(), column_type_of(*field->type()).value()});
   ChangeSet change;
   for (int column = 0; column < std::ssize(schema.columns); ++column) {
     const std::string& name = schema.columns[column].name;
@@ -178,10 +186,13 @@ bool replace(Connection& connection, int64_t number, DictArgument row) {
   BatchPtr given = py_rows_to_batch(one_row(row).get(), *destination.schema);
   return on_table(connection, destination.table, [&](Table&, Work& work) {
     bool found = false;
-    write(destination.table, [&](const Snapshot& now) {
-      found = now.locate(id).has_value();
-      return found ? replacement(*now.schema, id, *given) : ChangeSet{};
-    }, work);
+    write(
+        destination.table,
+        [&](const Snapshot& now) {
+          found = now.locate(id).has_value();
+          return found ? replacement(*now.schema, id, *given) : ChangeSet{};
+        },
+        work);
     return found;
   });
 }
@@ -189,13 +200,15 @@ bool replace(Connection& connection, int64_t number, DictArgument row) {
 bool delete_batch(Connection& connection, const std::vector<int64_t>& ids) {
   if (ids.empty()) return true;
   TableRef table = resolve_current_table_path(connection);
-  return on_table(connection, table, [&](Table&, Work& work) { return write(table, {.deletes = row_ids_from(ids)}, work).deleted > 0; });
+  return on_table(connection, table,
+                  [&](Table&, Work& work) { return write(table, {.deletes = row_ids_from(ids)}, work).deleted > 0; });
 }
 
 bool delete_row(Connection& connection, int64_t id) { return delete_batch(connection, {id}); }
 
 bool is_indexed(Table& table, const TableSchema& schema, const std::string& column) {
-  return std::ranges::any_of(TableIndexes(table).definitions(schema), [&](const IndexDefinition& index) { return std::ranges::count(index.columns, column); });
+  return std::ranges::any_of(TableIndexes(table).definitions(schema),
+                             [&](const IndexDefinition& index) { return std::ranges::count(index.columns, column); });
 }
 
 /// Returns null if a number doesn't fit. Floats are cut to integers for dates and timestamps too.
@@ -212,7 +225,8 @@ ArrayPtr fit_numbers(const std::vector<Number>& numbers, const Column& column) {
   }
 }
 
-/// Returns for each id whether it named a row, or nothing if the column is not one for this road or a value doesn't fit.
+/// Returns for each id whether it named a row, or nothing if the column is not one for this road or a value doesn't
+/// fit.
 std::optional<std::vector<int>> update_numbers(const Connection& connection, const std::vector<int64_t>& numbers,
                                                const std::string& name, const std::vector<Number>& values) {
   if (name == kIdColumnName || std::ranges::any_of(numbers, [](int64_t id) { return id < 0; })) return {};
@@ -220,27 +234,32 @@ std::optional<std::vector<int>> update_numbers(const Connection& connection, con
   RowIds ids = row_ids_from(numbers);
   std::optional<std::vector<int>> found;
   on_table(connection, table, [&](Table& open, Work& work) {
-    write(table, [&](const Snapshot& now) -> ChangeSet {
-      std::optional<size_t> position = now.schema->column_index_by_name(name);
-      if (!position || now.schema->has_constraints() || is_indexed(open, *now.schema, name)) return {};
-      const Column& column = now.schema->columns[*position];
-      ArrayPtr fitted = holds_numbers(column.type) ? fit_numbers(values, column) : nullptr;
-      if (!fitted) return {};
-      found.emplace();
-      for (RowId id : ids) found->push_back(now.locate(id).has_value());
-      return {.updates = {{ids, static_cast<int>(*position), fitted}}};
-    }, work);
+    write(
+        table,
+        [&](const Snapshot& now) -> ChangeSet {
+          std::optional<size_t> position = now.schema->column_index_by_name(name);
+          if (!position || now.schema->has_constraints() || is_indexed(open, *now.schema, name)) return {};
+          const Column& column = now.schema->columns[*position];
+          ArrayPtr fitted = holds_numbers(column.type) ? fit_numbers(values, column) : nullptr;
+          if (!fitted) return {};
+          found.emplace();
+          for (RowId id : ids) found->push_back(now.locate(id).has_value());
+          return {.updates = {{ids, static_cast<int>(*position), fitted}}};
+        },
+        work);
   });
   return found;
 }
 
-std::optional<int> update_numeric_by_id_inplace(Connection& connection, int64_t id, const std::string& column, Number value) {
+std::optional<int> update_numeric_by_id_inplace(Connection& connection, int64_t id, const std::string& column,
+                                                Number value) {
   auto found = update_numbers(connection, {id}, column, {value});
   return found ? std::optional(found->front()) : std::nullopt;
 }
 
 std::optional<std::vector<int>> update_numeric_by_id_batch(Connection& connection, const std::vector<int64_t>& ids,
-                                                           const std::string& column, const std::vector<Number>& values) {
+                                                           const std::string& column,
+                                                           const std::vector<Number>& values) {
   if (ids.size() != values.size()) throw Exception{PyExc_ValueError, "ids and values must have the same length"};
   if (ids.empty()) return std::vector<int>{};
   return update_numbers(connection, ids, column, values);

@@ -54,6 +54,11 @@ SelectColumn finish_column_item(Parser& parser, Name name) {
   return {Column{std::move(name)}};
 }
 
+bool at_arithmetic(const Parser& parser) {
+  using enum TokenKind;
+  return parser.at(Plus) || parser.at(Minus) || parser.at(Star) || parser.at(Slash) || parser.at(Percent);
+}
+
 SelectColumn parse_table_star(Parser& parser) {
   All all{parser.take_name()};
   parser.advance(2);
@@ -63,18 +68,12 @@ SelectColumn parse_table_star(Parser& parser) {
 SelectColumn parse_named_item(Parser& parser) {
   if (parser.at(TokenKind::Dot, 1) && parser.at(TokenKind::Star, 2)) return parse_table_star(parser);
   Name name = parse_column_path(parser);
-  // clang-format off
-  switch (parser.peek()) {
-    case TokenKind::LParen: {
-      ExprPtr call = parse_over_clause(parser, parse_function_call(parser, name.text()));
-      return finish_item(parser, continue_arithmetic(parser, std::move(call)));
-    }
-    case TokenKind::Plus: case TokenKind::Minus: case TokenKind::Star: case TokenKind::Slash: case TokenKind::Percent:
-      return {Expression{continue_arithmetic(parser, make_expr(Column{std::move(name)})), accept_alias(parser)}};
-    default:
-      return finish_column_item(parser, std::move(name));
+  if (parser.at(TokenKind::LParen)) {
+    ExprPtr call = parse_over_clause(parser, parse_function_call(parser, name.text()));
+    return finish_item(parser, continue_arithmetic(parser, std::move(call)));
   }
-  // clang-format on
+  if (!at_arithmetic(parser)) return finish_column_item(parser, std::move(name));
+  return {Expression{continue_arithmetic(parser, make_expr(Column{std::move(name)})), accept_alias(parser)}};
 }
 
 SelectColumn parse_keyword_call_item(Parser& parser) {
@@ -116,7 +115,8 @@ SelectColumn parse_aggregate_item(Parser& parser) {
     if (window_calls(*expr).size() > 1) return {Expression{std::move(expr), accept_alias(parser)}};
     return {WindowFunction{std::move(expr), accept_alias(parser)}};
   }
-  if (!is_plain) return {Expression{as_function(call), accept_alias(parser)}};
+  if (!is_plain || at_arithmetic(parser))
+    return {Expression{continue_arithmetic(parser, as_function(call)), accept_alias(parser)}};
   call.alias = accept_alias(parser);
   return {std::move(call)};
 }

@@ -14,7 +14,8 @@ Error without_transaction(std::string_view statement) {
 
 bool controls_transaction(const sql::SqlStatement& statement) {
   return statement.is<sql::BeginTransaction>() || statement.is<sql::Commit>() || statement.is<sql::Rollback>() ||
-         statement.is<sql::Savepoint>() || statement.is<sql::ReleaseSavepoint>() || statement.is<sql::RollbackToSavepoint>();
+         statement.is<sql::Savepoint>() || statement.is<sql::ReleaseSavepoint>() ||
+         statement.is<sql::RollbackToSavepoint>();
 }
 
 std::optional<ExecutionResult> control_transaction(const sql::SqlStatement& statement, TransactionSlot& slot,
