@@ -120,7 +120,8 @@ def group_bytes(columns, group):
         body += bits([value is None for value in values])
         body += group.chunks[position] if position in group.chunks else b"\0" * group.tagged + plain(kind, values)
     head = pack("IIQQ", len(group.ids), len(offsets) if group.ids else len(columns), *id_range(group))
-    return b"VRLG" + head + bytes([group.codec, group.tagged, group.implicit_ids, 0]) + compress(group.codec, body), offsets
+    head += bytes([group.codec, group.tagged, group.implicit_ids, 0])
+    return b"VRLG" + head + compress(group.codec, body), offsets
 
 
 def id_range(group):

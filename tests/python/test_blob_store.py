@@ -13,11 +13,6 @@ from second_writer import Group, blob_descriptor, pack
 INLINE, PACKED, OBJECT = 0, 1, 2
 
 
-@pytest.fixture
-def path(tmp_path):
-    return tmp_path / "t.vrel"
-
-
 def blobs(*values):
     return pa.table({"b": pa.array(values, pa.large_binary())})
 

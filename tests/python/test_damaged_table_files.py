@@ -17,11 +17,6 @@ from second_writer import Group, pack
 pytestmark = pytest.mark.filterwarnings("ignore:.*fork:DeprecationWarning")
 
 
-@pytest.fixture
-def path(tmp_path):
-    return tmp_path / "t.vrel"
-
-
 def patched(data, position, new):
     return data[:position] + new + data[position + len(new) :]
 
@@ -87,6 +82,13 @@ def test_damage_is_named(path, data, text):
     path.write_bytes(data)
     with pytest.raises(OSError, match=re.escape(text)):
         p.read(path)
+
+
+def test_a_file_of_another_version_is_read_but_not_changed(path):
+    path.write_bytes(second.with_header_checksum(patched(GOOD, 8, b"\5")))
+    with pytest.raises(OSError, match="requires V4 format file"):
+        p.append(path, pa.table({"v": [30]}))
+    assert p.read(path)["v"].to_pylist() == [10, 20]
 
 
 def test_a_footer_cut_behind_its_directory_gives_no_group_the_zones_of_another(path):

@@ -12,11 +12,6 @@ from random_columns import DIMENSION, as_read, exactly, random_column, typed_tab
 from second_writer import Group
 
 
-@pytest.fixture
-def path(tmp_path):
-    return tmp_path / "t.vrel"
-
-
 def stored(path):
     return second.read_table(path.read_bytes())
 
@@ -158,7 +153,7 @@ def test_a_group_is_replaced_in_its_place(path):
     p.write(path, rows(5, 3, 9))
     p.append(path, rows(10, 11))
     p.append(path, rows(4), replaces=0)
-    assert p.read(path) == rows(4, 10, 11).cast(p.read(path).schema).to_batches()[0]
+    assert p.read(path).to_pydict() == rows(4, 10, 11).to_pydict()
     p.append(path, rows(), replaces=1)
     p.append(path, rows(), replaces=0)
     assert group_rows(path) == [0]
@@ -201,6 +196,13 @@ def test_no_compressed_group_passes_256_mib(path):
     assert p.read(path)["b"] == cells
 
 
+def test_a_value_of_4_gib_is_refused(path):
+    buffers = [None, pa.py_buffer(np.array([0, 1 << 32])), pa.py_buffer(np.zeros(1 << 32, np.uint8))]
+    with pytest.raises(OSError, match="4 GiB"):
+        p.write(path, pa.table({"t": pa.Array.from_buffers(pa.large_string(), 1, buffers)}))
+    assert not list(path.parent.iterdir())
+
+
 def test_dictionaries_are_decided_anew_when_no_older_group_stays(path):
     repeated, distinct = pa.table({"t": ["same"] * 1000}), pa.table({"t": pa.array(range(65_536)).cast(pa.string())})
     p.write(path, repeated[:10])
@@ -240,7 +242,8 @@ def test_what_cannot_be_stored_is_refused(path, rows, text):
 
 
 def test_statistics_describe_exactly_one_state_of_the_file(path):
-    p.write(path, pa.table({"a": [1, None, 3], "b": [0.5, math.nan, None], "t": list("xyz"), "n": pa.nulls(3, "int64")}))
+    columns = {"a": [1, None, 3], "b": [0.5, math.nan, None], "t": list("xyz"), "n": pa.nulls(3, "int64")}
+    p.write(path, pa.table(columns))
     statistics = path.with_name("t.vrel.stats")
     entries = [("a", 2, 4, 1, 3, 1), ("b", 2, math.nan, 0.5, 0.5, 0)]
     assert statistics.read_bytes() == (

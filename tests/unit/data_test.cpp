@@ -3,6 +3,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
+#include "compute/vector_codec.h"
 #include "data/schema.h"
 #include "data/storage_error.h"
 #include "data/value.h"
@@ -36,6 +37,13 @@ TEST_CASE("values are rendered as they are stored") {
        }) {
     CHECK(value_to_text(value) == text);
     CHECK(value_to_json(value).dump() == json);
+  }
+}
+
+TEST_CASE("half floats are cut towards zero, and end in infinity") {
+  for (auto [value, half] : std::vector<std::pair<float, uint16_t>>{
+           {1, 0x3C00}, {65535, 0x7BFF}, {65536, 0x7C00}, {-INFINITY, 0xFC00}, {NAN, 0x7E00}, {-0x1p-25f, 0x8000}}) {
+    CHECK(f32_to_f16_truncating(value) == half);
   }
 }
 

@@ -150,6 +150,7 @@ void Chunk::look_at_values(const arrow::Array& array) {
       type_ = ColumnType::blob;
       return look_at_texts(*static_cast<const arrow::StructArray&>(array).field(0));
     default:
+      if (is_bytes(*data.type)) type_ = ColumnType::binary;  // Blobs too: these are values, not descriptors.
       if (is_text(*data.type) || is_bytes(*data.type)) return look_at_texts(array);
       throw Error{ErrorKind::invalid_input, "No column is stored as ", data.type->ToString()};
   }

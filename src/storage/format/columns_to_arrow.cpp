@@ -19,7 +19,10 @@ namespace quorvane {
 namespace {
 
 constexpr int64_t kFewestRowsForDictionary = 100;
+
+// These weigh other work against rows, to tell when it is worth waking the pool.
 constexpr int64_t kRowsLikeOpeningAPart = 512;
+constexpr int64_t kBytesLikeARow = 64;
 
 PhysicalType physical_type_of(const arrow::DataType& type) {
   if (type.id() == arrow::Type::STRUCT) return PhysicalType::bytes;
@@ -56,7 +59,10 @@ class ColumnWriter {
   void add(size_t part_number, ChunkRows source) {
     Part& part = parts_[part_number];
     const Chunk& chunk = *source.chunk;
-    check_type(chunk);
+    if (!can_read(chunk)) {
+      throw Error{ErrorKind::invalid_data, "Stored ", traits(chunk.type()).name, " values cannot be read as ",
+                  type_->ToString()};
+    }
     part.nulls = nulls_of(chunk, source.rows);
     if (has_texts()) return measure_texts(part, std::move(source));
     if (physical_ == PhysicalType::boolean) {
@@ -66,8 +72,8 @@ class ColumnWriter {
     write_values(chunk, source.rows, values_->mutable_data_as<char>() + part.first * row_width_);
   }
 
-  /// Comes after the last `add` and before the first `write_texts`.
-  void make_room_for_texts() {
+  /// Comes after the last `add` and before the first `write_texts`. Returns the bytes of all texts.
+  uint64_t make_room_for_texts() {
     uint64_t size = 0;
     for (Part& part : parts_) part.text_start = std::exchange(size, size + part.text_size);
     if (size > INT32_MAX && type_->id() == arrow::Type::STRING) type_ = arrow::large_utf8();
@@ -76,6 +82,7 @@ class ColumnWriter {
     values_ = allocate_buffer(size);
     offsets_ = allocate_buffer((rows_ + 1) * offset_width_);
     std::memset(offsets_->mutable_data(), 0, offset_width_);
+    return size;
   }
 
   void write_texts(size_t part_number) {
@@ -117,13 +124,13 @@ class ColumnWriter {
     uint64_t text_size = 0;
   };
 
-  void check_type(const Chunk& chunk) const {
-    if (chunk.encoding() == Encoding::absent) return;
+  bool can_read(const Chunk& chunk) const {
     const ChunkLayout& layout = chunk.layout();
-    uint64_t width = type_->id() == arrow::Type::FIXED_SIZE_LIST ? layout.dimension * sizeof(float) : layout.width;
-    if (layout.physical == physical_ && (physical_ != PhysicalType::vector || width == uint64_t(row_width_))) return;
-    throw Error{ErrorKind::invalid_data, "Stored ", traits(chunk.type()).name, " values cannot be read as ",
-                type_->ToString()};
+    if (layout.encoding == Encoding::absent) return true;
+    if (layout.physical != physical_) return false;
+    if (type_->id() == arrow::Type::STRUCT) return chunk.type() == ColumnType::blob;
+    if (type_->id() == arrow::Type::FIXED_SIZE_LIST) return layout.dimension == row_width_ / sizeof(float);
+    return type_->id() != arrow::Type::FIXED_SIZE_BINARY || std::cmp_equal(layout.width, row_width_);
   }
 
   void write_values(const Chunk& chunk, Rows rows, char* out) const {
@@ -222,10 +229,12 @@ std::vector<ArrayPtr> columns_to_arrow(std::span<const TypePtr> types, std::span
   });
 
   auto text_writers = writers | std::views::filter(&ColumnWriter::has_texts);
-  for (ColumnWriter& writer : text_writers) writer.make_room_for_texts();
-  parallel_for_rows(work, rows, text_writers.empty() ? 0 : part_rows.size(), [&](size_t part) {
-    for (ColumnWriter& writer : text_writers) writer.write_texts(part);
-  });
+  uint64_t text_bytes = 0;
+  for (ColumnWriter& writer : text_writers) text_bytes += writer.make_room_for_texts();
+  parallel_for_rows(work, rows + text_bytes / kBytesLikeARow, text_writers.empty() ? 0 : part_rows.size(),
+                    [&](size_t part) {
+                      for (ColumnWriter& writer : text_writers) writer.write_texts(part);
+                    });
 
   std::vector<ArrayPtr> arrays;
   for (ColumnWriter& writer : writers) arrays.push_back(writer.finish());

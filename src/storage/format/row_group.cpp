@@ -19,6 +19,7 @@ namespace quorvane {
 namespace {
 
 constexpr std::string_view kMagic = "VRLG";
+constexpr int64_t kLargestKeptBody = 16 << 20;
 
 /// Bounds the bytes of texts, of binaries, or of the descriptors of blobs.
 uint64_t max_text_bytes(const arrow::Array& array, ColumnType type) {
@@ -95,6 +96,9 @@ class RowGroupSegment : public Segment {
     if (head.codec == BlockCodec::none) return mapped_body_.get([&] { return read_body(head); });
     std::shared_ptr<const OpenBody> body = decompressed_body_.load().lock();
     if (!body) decompressed_body_.store(body = read_body(head));
+    // Each thread holds on to its last one, so that reading a group cell by cell decompresses it once.
+    thread_local std::shared_ptr<const OpenBody> last;
+    last = body->buffer->size() <= kLargestKeptBody ? body : nullptr;
     return body;
   }
 

@@ -10,6 +10,8 @@
 namespace quorvane {
 namespace {
 
+constexpr size_t kMostDerivedLists = 64;
+
 /// Finds rows by id. The ids of most segments are consecutive, and then it holds nothing but the first.
 class IdIndex {
  public:
@@ -89,7 +91,7 @@ struct Segment::Derived {
 };
 
 Segment::Segment(uint32_t rows, RowId min_id, RowId max_id, size_t columns)
-    : rows_(rows), min_id_(min_id), max_id_(max_id), derived_(columns + 1) {}
+    : rows_(rows), min_id_(min_id), max_id_(max_id), derived_(std::min(columns + 1, kMostDerivedLists)) {}
 
 Segment::~Segment() {
   for (auto& list : derived_) {
@@ -117,7 +119,7 @@ const void* Segment::derived(const void* kind, int column, FunctionRef<std::shar
     while (entry && (entry->kind != kind || entry->column != column)) entry = entry->next;
     return entry;
   };
-  std::atomic<const Derived*>& list = derived_[std::min<size_t>(column + 1, derived_.size() - 1)];
+  std::atomic<const Derived*>& list = derived_[static_cast<uint32_t>(column + 1) % derived_.size()];
   if (const Derived* found = find_from(list.load())) return found->value.get();
 
   auto made = std::make_unique<Derived>(kind, column, make(), list.load());

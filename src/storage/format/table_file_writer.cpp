@@ -124,6 +124,12 @@ TableSchema continued(const TableSchema& before, TableSchema next) {
   return next;
 }
 
+void add_to_stats(std::span<const PlannedGroup> groups, int column, ColumnStatsAccumulator& stats) {
+  for (const BatchPtr& piece : groups | std::views::transform(&PlannedGroup::pieces) | std::views::join) {
+    if (column + 1 < piece->num_columns()) stats.add(piece->column(column + 1));
+  }
+}
+
 }  // namespace
 
 class StagedChange::State {
@@ -136,6 +142,9 @@ class StagedChange::State {
         needs_footer_(header_.footer_offset == 0),
         sync_(sync),
         work_(work) {
+    if (header_.version != TableFileHeader{}.version) {
+      throw Error{ErrorKind::invalid_data, "write_row_group_to_disk requires V4 format file"};
+    }
     if (!file_.stamp().same_file(now_->stamp)) {
       throw Error{ErrorKind::io, "Table file '", now_->path.native(), "' was replaced while it was being changed"};
     }
@@ -255,14 +264,10 @@ ImagePtr write_table(const Path& path, const TableSchema& schema, const BatchSou
   V4Footer footer;
   std::vector<ColumnStatsAccumulator> stats(schema.columns.begin(), schema.columns.end());
   auto write = [&](const std::vector<PlannedGroup>& groups) {
-    parallel_for(work, groups.empty() ? 0 : stats.size() + 1, [&](int task) {
-      if (task == 0) {
-        std::ranges::move(appender.write_groups(groups, header.codec()), std::back_inserter(footer.row_groups));
-        return;
-      }
-      for (const BatchPtr& piece : groups | std::views::transform(&PlannedGroup::pieces) | std::views::join) {
-        if (task < piece->num_columns()) stats[task - 1].add(piece->column(task));
-      }
+    // The statistics keep those lanes busy that would wait for the file.
+    parallel_for(work, groups.empty() ? 0 : 1 + stats.size(), [&](size_t task) {
+      if (task > 0) return add_to_stats(groups, task - 1, stats[task - 1]);
+      std::ranges::move(appender.write_groups(groups, header.codec()), std::back_inserter(footer.row_groups));
     });
   };
   GroupPlanner planner;
