@@ -4,6 +4,7 @@
 
 #include "data/storage_error.h"
 #include "query/tree/walk.h"
+#include "query/views.h"
 
 namespace quorvane {
 namespace {
@@ -57,6 +58,7 @@ std::variant<StoredTable, TableNames::View> TableNames::find(const std::string& 
   TableRef table = context_.session.resolve(name);
   if (SnapshotPtr snapshot = context_.snapshot(table))
     return known_.emplace_back(name, StoredTable{std::move(table), std::move(snapshot)}).second;
+  if (View view = find_view(*context_.session.current_database(), name)) return known_.emplace_back(name, std::move(view)).second;
   throw table_does_not_exist(name);
 }
 
