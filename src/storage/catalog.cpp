@@ -105,6 +105,14 @@ std::optional<std::string> Catalog::owner_of(const Path& table_file) {
   return owner;
 }
 
+std::map<std::string, TableSchema> Catalog::declared_schemas() const {
+  std::map<std::string, TableSchema> schemas;
+  if (in_memory_) return schemas;
+  for (const SchemaRegistry::Entry& entry : read_schema_registry(registry_path_).entries)
+    schemas.emplace(entry.table, parse_table_schema(entry.schema_block));
+  return schemas;
+}
+
 std::optional<TableSchema> Catalog::declared_schema(std::string_view name) const {
   for (const SchemaRegistry::Entry& entry : read_schema_registry(registry_path_).entries)
     if (entry.table == name) return parse_table_schema(entry.schema_block);

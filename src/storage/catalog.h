@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -30,6 +31,7 @@ class Catalog {
   std::optional<std::string> owner_of(const Path& table_file);
 
   std::optional<TableSchema> declared_schema(std::string_view name) const;
+  std::map<std::string, TableSchema> declared_schemas() const;
 
   /// Runs `change` under the catalog's lock. The calls below take it themselves, or join it.
   void under_lock(Work&, FunctionRef<void()> change);

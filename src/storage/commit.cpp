@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "data/storage_error.h"
+#include "storage/index/table_indexes.h"
 #include "storage/side_changes.h"
 #include "storage/spanning_transactions.h"
 #include "storage/table_state.h"
@@ -26,7 +27,8 @@ class SpanningCommit {
     std::erase_if(all, [](const TableChanges& table) { return table.changes.empty(); });
     std::ranges::sort(all, is_locked_before, [](const TableChanges& table) -> Table& { return *table.table; });
     for (TableChanges& table : all) {
-      TableWriter& writer = writers_.emplace_back(table.table, work);
+      TableWriter& writer = writers_.emplace_back(table.table, work, Locking::alone);
+      TableIndexes(*table.table).mark_stale(work);
       for (ChangeSet& change : table.changes) writer.add(std::move(change));
       tables_.push_back(table.table.get());
       if (!writer.state_.in_memory()) on_disk_.push_back(&writer);

@@ -4,6 +4,7 @@
 
 #include "data/storage_error.h"
 #include "storage/catalog.h"
+#include "storage/index/table_indexes.h"
 #include "storage/open_tables.h"
 #include "storage/table_state.h"
 #include "storage/table_writer.h"
@@ -164,10 +165,12 @@ void Database::close(Work& work) {
   std::exception_ptr first_error;
   for (const TablePtr& table : open.tables_under(directory_)) {
     try {
-      if (in_memory_)
+      if (in_memory_) {
         table->database()->drop_table(table->name(), work);
-      else if (table->state().has_unsaved_rows() && table->database()->find_table(table->name()))
-        TableWriter(table, work).publish();
+      } else if ((table->state().has_unsaved_rows() || TableIndexes(*table).is_stale()) && table->database()->find_table(table->name())) {
+        if (table->state().has_unsaved_rows()) TableWriter(table, work, Locking::alone).publish();
+        TableIndexes(*table).write_checkpoints(work);
+      }
     } catch (const Error&) {
       if (!first_error) first_error = std::current_exception();
     }
@@ -182,7 +185,7 @@ void Database::under_catalog_lock(Work& work, FunctionRef<void()> change) { cata
 
 void Database::reset_after_fork() {
   catalog_->reset_after_fork();
-  attachments_.reset_after_fork();
+  in_memory_ ? attachments_.reset_after_fork() : void(std::construct_at(&attachments_));
 }
 
 }  // namespace quorvane

@@ -91,7 +91,9 @@ void OpenTables::reset_after_fork() {
     if (DatabasePtr database = known.lock()) database->reset_after_fork();
   for (const auto& [key, entry] : tables_) {
     entry.table->state().reset_after_fork();
-    entry.table->attachments().reset_after_fork();
+    // What hangs on a table with files can be made anew, and may have been copied with a mutex held.
+    Attachments& attachments = entry.table->attachments();
+    entry.table->state().in_memory() ? attachments.reset_after_fork() : void(std::construct_at(&attachments));
   }
 }
 

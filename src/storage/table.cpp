@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/error.h"
+#include "storage/index/table_indexes.h"
 #include "storage/table_state.h"
 #include "storage/table_writer.h"
 
@@ -70,14 +71,14 @@ std::optional<RowId> Table::insert_unsaved(const SchemaPtr& seen, std::span<cons
   auto guard = state_->look(Look::at_words);
   if (state_->is_due_for_auto_flush()) {
     guard.unlock();
-    TableWriter(shared_from_this(), work).publish();
+    TableWriter(shared_from_this(), work, Locking::alone).publish();
     guard = state_->look(Look::at_words);
   }
   std::optional<RowId> id = state_->add_unsaved(seen, row);
   if (!id || !state_->is_due_for_auto_flush()) return id;
   guard.unlock();
   try {
-    TableWriter(shared_from_this(), work).publish();
+    TableWriter(shared_from_this(), work, Locking::alone).publish();
   } catch (const Error&) {
     // The row is there, so this call has succeeded. The next one tries again and reports the error.
   }
@@ -85,12 +86,13 @@ std::optional<RowId> Table::insert_unsaved(const SchemaPtr& seen, std::span<cons
 }
 
 void Table::flush(Work& work) {
-  if (state_->has_unsaved_rows()) TableWriter(shared_from_this(), work).publish();
+  if (state_->has_unsaved_rows()) TableWriter(shared_from_this(), work, Locking::alone).publish();
   {
     auto guard = state_->look(Look::at_words);
     state_->changed_by_id = false;
   }
   if (!state_->in_memory()) state_->files().sync_all();
+  TableIndexes(*this).write_checkpoints(work);
 }
 
 Unflushed Table::unflushed() {

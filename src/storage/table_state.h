@@ -34,6 +34,8 @@ class TableState {
   /// Takes the state mutex and brings the state up to date. It throws if there is no such table.
   [[nodiscard]] std::unique_lock<std::mutex> look(Look);
 
+  const LockFile& lock_file() const { return lock_file_; }
+  Catalog& catalog() const { return catalog_; }
   std::atomic<int64_t>& reserved_numbers() { return lock_file_.words().reserved_numbers; }
 
   /// Tells whether the table is known to exist, without reading a file.

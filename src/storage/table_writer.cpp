@@ -6,7 +6,11 @@
 
 #include "base/error.h"
 #include "data/byte_count.h"
+#include "storage/constraints/check.h"
+#include "storage/constraints/complete.h"
+#include "storage/constraints/foreign_keys.h"
 #include "storage/format/schema_block.h"
+#include "storage/index/table_indexes.h"
 #include "storage/table_state.h"
 
 namespace quorvane {
@@ -21,7 +25,7 @@ bool has_quantized_columns(const TableSchema& schema) {
 
 }  // namespace
 
-TableWriter::TableWriter(TablePtr table, Work& work)
+TableWriter::TableWriter(TablePtr table, Work& work, Locking locking)
     : table_(std::move(table)), state_(table_->state()), work_(work), lock_(std::in_place, *table_, work) {
   auto prepare = [&] {
     state_.prepare(work_);
@@ -29,6 +33,14 @@ TableWriter::TableWriter(TablePtr table, Work& work)
     schema_ = state_.schema();
   };
   prepare();
+  if (locking == Locking::with_related) {
+    if (std::vector<TablePtr> tables = related_tables(table_); tables.size() > 1) {
+      lock_.reset();  // Several tables are locked in their order.
+      related_.emplace(std::move(tables), work);
+      lock_.emplace(*table_, work);
+      prepare();
+    }
+  }
   for (ChangeSet& change : state_.unsaved_changes()) add(std::move(change));
   if (draft_.changes.empty()) return;
   draft_.saves_unsaved_rows = true;
@@ -55,11 +67,14 @@ SnapshotPtr TableWriter::now() {
 
 Applied TableWriter::apply(ChangeSet change) {
   if (draft_.bytes > kMostBytesHeld) write_groups_ahead();
+  if (change.inserts) change.inserts = completed(std::move(change.inserts));
+  ArrowSchemaPtr given = change.inserts ? change.inserts->schema() : nullptr;
   change = conform(std::move(change), *schema_);
   Applied applied = change.names_rows() ? narrow(change, *now()) : Applied{};
   bool adds_columns = change.schema && change.schema->columns.size() > schema_->columns.size();
   applied.changed = change.inserts || change.names_rows() || adds_columns;
   if (!applied.changed) return applied;
+  if (has_rules()) check_constraints(std::array{ChangedTable(table_, now(), change, std::move(given), work_)});
 
   if (change.inserts && change.insert_ids.empty()) {
     uint64_t rows = change.inserts->num_rows();
@@ -68,6 +83,18 @@ Applied TableWriter::apply(ChangeSet change) {
   applied.inserted = change.insert_ids;
   add(std::move(change));
   return applied;
+}
+
+BatchPtr TableWriter::completed(BatchPtr rows) {
+  auto highest_taken = [&](int column) {
+    return std::max(highest_number(*now(), column, work_), draft_.fresh_ids ? INT64_MIN : table_->reserved_numbers());
+  };
+  return complete(std::move(rows), *schema_, highest_taken, work_.now).rows;
+}
+
+/// Most tables have nothing to check, and inserting into them builds no snapshot.
+bool TableWriter::has_rules() {
+  return related_ || schema_->has_constraints() || std::ranges::count(TableIndexes(*table_).definitions(*schema_), true, &IndexDefinition::unique);
 }
 
 void TableWriter::add(ChangeSet change) {
@@ -133,10 +160,12 @@ void TableWriter::publish() {
       touched_ || !draft_.changes.empty() || draft_.ahead || draft_.fresh_ids || draft_.new_columns || draft_.codec;
   if (has_news) publish_draft();
   lock_.reset();
+  related_.reset();
   if (!state_.in_memory() && work_.durability != Durability::fast) state_.files().sync(work_.durability);
 }
 
 void TableWriter::publish_draft() {
+  TableIndexes(*table_).mark_stale(work_);
   state_.change_files([&] {
     bool files_changed = !state_.in_memory() && write_files();
     SnapshotPtr rows;

@@ -18,11 +18,14 @@ namespace quorvane {
 
 struct TableImage;
 
+/// Says whether a writer also locks the tables that foreign keys tie to its own, which `apply` needs.
+enum class Locking : bool { alone, with_related };
+
 class TableWriter {
  public:
   /// Takes the table's lock, or joins the one that this thread holds, and saves the table's unsaved rows. Of two
   /// writers on one table, only one may have applied changes at a time.
-  TableWriter(TablePtr, Work&);
+  TableWriter(TablePtr, Work&, Locking = Locking::with_related);
 
   Table& table() const { return *table_; }
 
@@ -31,7 +34,7 @@ class TableWriter {
   /// Returns the schema of `now()` without building a snapshot.
   const SchemaPtr& schema() const { return schema_; }
 
-  /// Conforms the change, leaves out what would change nothing, checks the rest, and gives ids to the inserted rows.
+  /// Completes and conforms the change, leaves out what would change nothing, checks the rest, and gives ids to the inserted rows.
   /// Many rows go to the end of the file at once, where nothing names them yet, so that memory stays bounded.
   Applied apply(ChangeSet);
 
@@ -75,6 +78,8 @@ class TableWriter {
   /// Writes the first rows of a table that the Database is creating, and holds the lock of.
   TableWriter(TablePtr, TableSchema, Work&);
 
+  BatchPtr completed(BatchPtr rows);
+  bool has_rules();
   void add(ChangeSet);
   void write_groups_ahead();
   void publish_draft();
@@ -89,6 +94,7 @@ class TableWriter {
   TablePtr table_;
   TableState& state_;
   Work& work_;
+  std::optional<TableLocks> related_;  // It is empty if there are none.
   std::optional<TableLock> lock_;
   SchemaPtr schema_;
   Draft draft_;

@@ -77,6 +77,7 @@ using Executors = ExecutorTable<
     execute_insert_overwrite,
     execute_insert_select,
     execute_multi_insert,
+    execute_pragma,
     execute_reindex,
     execute_reset,
     execute_set,

@@ -27,6 +27,7 @@ class ChangedTable {
   /// Returns columns of the inserted rows, or null if there are none.
   BatchPtr inserted(std::span<const int> columns) const;
 
+  bool takes_values_away() const { return change_.names_rows(); }
   const RowIds& deleted_ids() const { return change_.deletes; }
   /// Returns the ascending ids of the rows in which one of the columns is set.
   RowIds updated_ids(std::span<const int> columns) const;

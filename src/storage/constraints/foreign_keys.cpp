@@ -9,13 +9,24 @@
 #include <set>
 
 #include "base/error.h"
+#include "storage/catalog.h"
 #include "storage/index/find_keys.h"
 #include "storage/scan/read.h"
+#include "storage/table_state.h"
 
 namespace quorvane {
 namespace {
 
 constexpr std::string_view kViolated = "FOREIGN KEY constraint violated: ";
+
+/// What is damaged or has just been dropped must not stop the writers of all other tables.
+void unless_broken(FunctionRef<void()> look) {
+  try {
+    look();
+  } catch (const Error& error) {
+    if (error.kind() != ErrorKind::invalid_data && error.kind() != ErrorKind::not_found) throw;
+  }
+}
 
 /// Remembers which tables of a database refer to which. Only CREATE TABLE makes a foreign key.
 class Referrers {
@@ -26,7 +37,7 @@ class Referrers {
     std::unique_lock guard(mutex_);
     if (generation != generation_) {
       guard.unlock();
-      Names names = collect(database);
+      Names names = collect(database, table.state().catalog());
       guard.lock();
       names_ = std::move(names);
       generation_ = generation;
@@ -38,17 +49,14 @@ class Referrers {
  private:
   using Names = std::map<std::string, std::set<std::string>>;
 
-  static Names collect(Database& database) {
+  static Names collect(Database& database, Catalog& catalog) {
     Names names;
-    for (const std::string& name : database.table_names()) {
-      try {
-        SchemaPtr schema = database.table(name)->schema();
-        for (const Column& column : schema->columns)
-          if (column.constraints.foreign_key) names[column.constraints.foreign_key->table].insert(name);
-      } catch (const Error& error) {
-        // A table that is damaged or has just been dropped must not stop the writers of all others.
-        if (error.kind() != ErrorKind::invalid_data && error.kind() != ErrorKind::not_found) throw;
-      }
+    std::map<std::string, TableSchema> declared;
+    unless_broken([&] { declared = catalog.declared_schemas(); });
+    for (const std::string& name : catalog.names()) {
+      if (!declared.contains(name)) unless_broken([&] { declared[name] = *database.table(name)->schema(); });
+      for (const Column& column : declared[name].columns)
+        if (column.constraints.foreign_key) names[column.constraints.foreign_key->table].insert(name);
     }
     return names;
   }
@@ -157,6 +165,7 @@ void check_foreign_keys(const ChangedTable& changed, std::span<const ChangedTabl
   };
   for (int position = 0; position < std::ssize(changed.schema().columns); ++position)
     if (changed.schema().columns[position].constraints.foreign_key) check_found(changed, position, tables_after);
+  if (!changed.takes_values_away()) return;
   for (const Reference& reference : references_to(*changed.table()))
     check_not_taken_away(changed, reference, tables_after);
 }

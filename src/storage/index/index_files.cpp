@@ -257,8 +257,8 @@ void write_index_file(const Path& table, const IndexDefinition& index, const Ind
 
 void remove_index_files(const Path& table) {
   for (const IndexDefinition& index : readable_definitions(table)) remove_file(index_file_path(table, index));
-  remove_file(index_catalog_path(table));
-  remove_file(stale_marker_path(table));
+  for (const Path& file : {index_catalog_path(table), stale_marker_path(table)})
+    if (file_stamp(file)) remove_file(file);
 }
 
 }  // namespace quorvane

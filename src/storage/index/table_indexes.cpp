@@ -12,6 +12,7 @@
 #include "storage/index/index_key.h"
 #include "storage/scan/read.h"
 #include "storage/scan/scan.h"
+#include "storage/table_state.h"
 #include "storage/table_writer.h"
 
 namespace quorvane {
@@ -68,7 +69,7 @@ struct TableIndexes::Built {
 struct TableIndexes::State {
   std::mutex mutex;  // It is never held while rows are read.
   IndexDefinitions catalog;
-  std::optional<uint64_t> epoch;  // The catalog is known to have been like this at that epoch.
+  std::optional<std::pair<uint64_t, uint64_t>> read_at;  // Has the table's life and the catalog's version.
   std::map<std::string, std::shared_ptr<const Built>> built;
 };
 
@@ -76,8 +77,11 @@ TableIndexes::TableIndexes(Table& table) : table_(table), state_(table.attachmen
 
 IndexDefinitions TableIndexes::catalog() {
   std::lock_guard guard(state_->mutex);
-  if (has_files()) {
+  const LockFile& lock = table_.state().lock_file();
+  std::pair now{lock.life(), lock.words().index_version.load()};
+  if (has_files() && (now != state_->read_at || now.second % 2 == 1 || !lock.is_shared())) {
     state_->catalog = read_index_catalog(table_.path());
+    state_->read_at = now;
     std::erase_if(state_->built,
                   [&](const auto& built) { return !std::ranges::count(state_->catalog, built.second->index); });
   }
@@ -85,7 +89,10 @@ IndexDefinitions TableIndexes::catalog() {
 }
 
 void TableIndexes::set_catalog(IndexDefinitions definitions, Work& work) {
+  std::atomic<uint64_t>& version = table_.state().lock_file().words().index_version;
+  version |= 1;
   if (has_files()) write_index_catalog(table_.path(), definitions, sync_for(work));
+  ++version;
   std::lock_guard guard(state_->mutex);
   std::erase_if(state_->built,
                 [&](const auto& built) { return !std::ranges::count(definitions, built.second->index); });
@@ -145,7 +152,7 @@ IndexEntries TableIndexes::build_and_save(const IndexDefinition& index, const Sn
 }
 
 std::optional<uint64_t> TableIndexes::create(IndexDefinition index, Work& work) {
-  TableWriter writer(table_.shared_from_this(), work);
+  TableWriter writer(table_.shared_from_this(), work, Locking::alone);
   SnapshotPtr snapshot = writer.now();
   const TableSchema& schema = *snapshot->schema;
   IndexDefinitions all = definitions(schema);
@@ -177,7 +184,7 @@ std::optional<uint64_t> TableIndexes::create(IndexDefinition index, Work& work) 
 }
 
 bool TableIndexes::drop(std::string_view name, Work& work) {
-  TableWriter writer(table_.shared_from_this(), work);
+  TableWriter writer(table_.shared_from_this(), work, Locking::alone);
   IndexDefinitions all = definitions(*writer.schema());
   auto found = std::ranges::find(all, name, &IndexDefinition::name);
   if (found == all.end()) return false;
@@ -189,7 +196,7 @@ bool TableIndexes::drop(std::string_view name, Work& work) {
 }
 
 size_t TableIndexes::rebuild(Work& work) {
-  TableWriter writer(table_.shared_from_this(), work);
+  TableWriter writer(table_.shared_from_this(), work, Locking::alone);
   IndexDefinitions all = definitions(*writer.schema());
   if (all.empty()) return 0;
   SnapshotPtr snapshot = writer.now();
@@ -204,7 +211,7 @@ size_t TableIndexes::rebuild(Work& work) {
 
 void TableIndexes::write_checkpoints(Work& work) {
   if (!is_stale()) return;
-  TableWriter writer(table_.shared_from_this(), work);
+  TableWriter writer(table_.shared_from_this(), work, Locking::alone);
   if (!is_stale()) return;
   for (const IndexDefinition& index : definitions(*writer.schema())) {
     IndexEntries current = entries(index, writer.now(), work);
@@ -243,13 +250,6 @@ void TableIndexes::follow_columns(const TableSchema& before, const SchemaChange&
   } catch (const Error&) {
     // The columns have changed, and `definitions` passes over what is left of the old ones.
   }
-}
-
-void TableIndexes::clear() {
-  if (has_files()) remove_index_files(table_.path());
-  std::lock_guard guard(state_->mutex);
-  state_->catalog.clear();
-  state_->built.clear();
 }
 
 std::optional<std::vector<int>> positions_of(const IndexDefinition& index, const TableSchema& schema) {

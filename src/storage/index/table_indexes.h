@@ -26,6 +26,9 @@ class TableIndexes {
   /// Returns what an index holds for the rows of the snapshot.
   IndexEntries entries(const IndexDefinition&, const SnapshotPtr&, Work&);
 
+  /// Tells whether the files lag behind the table.
+  bool is_stale() const { return has_files() && file_stamp(stale_marker_path(table_.path())); }
+
   // These take the table's lock themselves.
 
   /// Fills a new index and returns the number of rows, or nothing if the table has an index of that name.
@@ -43,8 +46,6 @@ class TableIndexes {
   void mark_stale(Work&);
   /// Runs `alter`, which renames or drops columns. The indexes follow the renaming, or go with their columns.
   void follow_columns(const TableSchema& before, const SchemaChange&, FunctionRef<void()> alter, Work&);
-  /// Removes all indexes, for a table that begins or ends.
-  void clear();
 
  private:
   struct Built;
@@ -56,7 +57,6 @@ class TableIndexes {
   std::optional<IndexRun> load(const IndexDefinition&, const Snapshot&);
   IndexEntries build_and_save(const IndexDefinition&, const SnapshotPtr&, Work&);
   bool has_files() const { return !table_.database()->in_memory(); }
-  bool is_stale() const { return has_files() && file_stamp(stale_marker_path(table_.path())); }
 
   Table& table_;
   std::shared_ptr<State> state_;

@@ -14,7 +14,7 @@ namespace {
 
 void alter(const TableRef& target, FunctionRef<SchemaChange(Table&, const TableSchema&)> plan, Work& work) {
   TablePtr table = target.table();
-  TableLocks locks(related_tables(table), work);
+  TableLocks locks(related_tables(table), work);  // They outlast the writer, for the catalog of indexes.
   TableWriter writer(table, work);
   SchemaPtr before = writer.schema();
   SchemaChange change = plan(*table, *before);

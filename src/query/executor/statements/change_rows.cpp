@@ -14,7 +14,7 @@ ExecutionResult change_rows(const TableRef& target, FunctionRef<PlannedChange(co
                             QueryContext& context) {
   if (context.transaction) {
     SnapshotPtr snapshot = context.snapshot(target);
-    if (!snapshot) throw table_not_found(target.name);
+    if (!snapshot) throw table_does_not_exist(target.name);
     auto [change, count] = plan(snapshot);
     context.transaction->change(target.table(), std::move(change), count, context);
     return ExecutionResult::count(count);
@@ -51,7 +51,7 @@ ExecutionResult with_query_result(const TableRef& target, const sql::SqlStatemen
       TablePtr table = target.table();
       locks.emplace(related_tables(table), context);
       context.forget_snapshots();
-      context.pin_snapshot(target, TableWriter(table, context).now());
+      context.pin_snapshot(target, TableWriter(table, context, Locking::alone).now());
     }
   }
   return use(run_query(query, context, columns));

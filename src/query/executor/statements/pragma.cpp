@@ -1,0 +1,128 @@
+// PRAGMA: facts about the system and about one table. It changes nothing.
+
+#include <ranges>
+
+#include "base/parallel.h"
+#include "query/executor/statements/report.h"
+#include "query/executor/statements/statements.h"
+#include "storage/format/log_file.h"
+#include "storage/index/table_indexes.h"
+#include "storage/scan/read.h"
+#include "storage/scan/scan.h"
+#include "storage/statistics.h"
+
+namespace quorvane {
+namespace {
+
+using Argument = std::optional<std::string>;
+
+constexpr uint64_t kSmallestTableFile = 128;
+
+TablePtr find_table(std::string_view name, QueryContext& context) {
+  TableRef table = context.session.resolve(name);
+  return table.database->find_table(table.name);
+}
+
+ExecutionResult version(const Argument&, QueryContext&) {
+  Report report{{"version"}};
+  report.add({"Quorvane 1.0"});
+  return report.finish();
+}
+
+ExecutionResult table_info(const Argument& name, QueryContext& context) {
+  if (!name) throw Error{ErrorKind::invalid_input, "PRAGMA table_info requires a table name argument"};
+  SchemaPtr schema = context.session.resolve(*name).table()->schema();
+  Report report{{"cid", ColumnType::int64}, {"name"}, {"type"}};
+  uint64_t position = 0;
+  for (const Column& column : schema->columns)
+    report.add({position++, column.name, traits(traits(column.type).presented_as).name});
+  return report.finish();
+}
+
+ExecutionResult stats(const Argument& argument, QueryContext& context) {
+  std::string name = argument.value_or("default");
+  TablePtr table = find_table(name, context);
+  std::shared_ptr<const TableStats> stats = table ? load_table_stats(*table) : nullptr;
+  if (!stats) return ExecutionResult::count(0);
+  Report report{{"table"}, {"row_count", ColumnType::int64}, {"columns", ColumnType::int64}, {"collected_at", ColumnType::int64}};
+  report.add({name, stats->row_count, stats->columns.size(), stats->collected_at});
+  return report.finish();
+}
+
+/// Returns the status that `check` gives, or its error behind the prefix.
+std::string status_of(std::string_view prefix, FunctionRef<std::string()> check) {
+  try {
+    return check();
+  } catch (const Error& error) {
+    if (error.kind() == ErrorKind::interrupted) throw;
+    return concat(prefix, error.what());
+  }
+}
+
+std::string read_every_row(const Snapshot& snapshot, Work& work) {
+  std::vector<int> columns = all_columns(*snapshot.schema);
+  std::vector<Selection> pieces = find_rows(Scan(snapshot, {}, {}, work));
+  parallel_for(work, pieces.size(), [&](size_t i) { gather(snapshot, std::span(&pieces[i], 1), columns, work); });
+  return concat("ok (", columns.size(), " columns in batch)");
+}
+
+std::string check_log(const Table& table) {
+  std::optional<std::string> log = table.database()->in_memory() ? std::nullopt : read_file(table.path().native() + ".wal");
+  if (!log) return "ok (no WAL file)";
+  std::optional<LogHeader> header = parse_log_header(*log);
+  return status_of("WARN: WAL read error: ", [&] {
+    size_t records = header ? read_log_records(std::string_view(*log).substr(kLogHeaderSize), *header, [](RowChange&&) {}).records : 0;
+    return concat("ok (", records, " records)");
+  });
+}
+
+ExecutionResult integrity_check(const Argument& argument, QueryContext& context) {
+  Report report{{"check"}, {"status"}};
+  auto passes = [&](std::string_view check, std::string_view status) {
+    report.add({check, status});
+    return status == "ok";
+  };
+  std::string name = argument.value_or("default");
+  TablePtr table = find_table(name, context);
+  if (!passes("file_exists", table ? "ok" : concat("FAIL: Table '", name, "' file not found"))) return report.finish();
+
+  // A table needs no file before it has rows.
+  std::optional<FileStamp> file = table->database()->in_memory() ? std::nullopt : file_stamp(table->path());
+  uint64_t size = file ? file->size : kSmallestTableFile;
+  if (!passes("header_valid", size >= kSmallestTableFile ? "ok" : concat("FAIL: File too small (", size, " bytes, minimum ", kSmallestTableFile, ")")))
+    return report.finish();
+
+  SnapshotPtr snapshot;
+  auto open = [&] {
+    snapshot = table->snapshot();
+    return "ok";
+  };
+  if (!passes("storage_open", status_of("FAIL: ", open))) return report.finish();
+
+  auto count_indexes = [&] { return concat("ok (", TableIndexes(*table).definitions(*snapshot->schema).size(), " indexes)"); };
+  report.add({"schema_valid", concat("ok (", snapshot->schema->columns.size(), " columns)")});
+  report.add({"row_count", concat("ok (", snapshot->live_rows, " rows)")});
+  report.add({"data_readable", status_of("FAIL: ", [&] { return read_every_row(*snapshot, context); })});
+  report.add({"wal_valid", status_of("WARN: WAL open error: ", [&] { return check_log(*table); })});
+  report.add({"indexes", status_of("FAIL: ", count_indexes)});
+  return report.finish();
+}
+
+struct KnownPragma {
+  std::string_view name;
+  ExecutionResult (*run)(const Argument&, QueryContext&);
+};
+
+constexpr KnownPragma kPragmas[] = {
+    {"integrity_check", integrity_check}, {"table_info", table_info}, {"version", version}, {"stats", stats}};
+
+}  // namespace
+
+ExecutionResult execute_pragma(const sql::Pragma& statement, QueryContext& context) {
+  for (const auto& [name, run] : kPragmas)
+    if (equals_ignoring_case(name, statement.name)) return run(statement.arg, context);
+  throw Error{ErrorKind::invalid_input, "Unknown PRAGMA: ", statement.name,
+              ". Supported: ", join(kPragmas | std::views::transform(&KnownPragma::name), ", ")};
+}
+
+}  // namespace quorvane
