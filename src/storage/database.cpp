@@ -167,7 +167,8 @@ void Database::close(Work& work) {
     try {
       if (in_memory_) {
         table->database()->drop_table(table->name(), work);
-      } else if ((table->state().has_unsaved_rows() || TableIndexes(*table).is_stale()) && table->database()->find_table(table->name())) {
+      } else if ((table->state().has_unsaved_rows() || TableIndexes(*table).is_stale()) &&
+                 table->database()->find_table(table->name())) {
         if (table->state().has_unsaved_rows()) TableWriter(table, work, Locking::alone).publish();
         TableIndexes(*table).write_checkpoints(work);
       }

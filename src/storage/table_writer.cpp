@@ -94,7 +94,8 @@ BatchPtr TableWriter::completed(BatchPtr rows) {
 
 /// Most tables have nothing to check, and inserting into them builds no snapshot.
 bool TableWriter::has_rules() {
-  return related_ || schema_->has_constraints() || std::ranges::count(TableIndexes(*table_).definitions(*schema_), true, &IndexDefinition::unique);
+  return related_ || schema_->has_constraints() ||
+         std::ranges::count(TableIndexes(*table_).definitions(*schema_), true, &IndexDefinition::unique);
 }
 
 void TableWriter::add(ChangeSet change) {

@@ -34,8 +34,9 @@ class TableWriter {
   /// Returns the schema of `now()` without building a snapshot.
   const SchemaPtr& schema() const { return schema_; }
 
-  /// Completes and conforms the change, leaves out what would change nothing, checks the rest, and gives ids to the inserted rows.
-  /// Many rows go to the end of the file at once, where nothing names them yet, so that memory stays bounded.
+  /// Completes and conforms the change, leaves out what would change nothing, checks the rest, and gives ids to the
+  /// inserted rows. Many rows go to the end of the file at once, where nothing names them yet, so that memory stays
+  /// bounded.
   Applied apply(ChangeSet);
 
   /// Removes all rows and keeps the schema. Ids start at 1 again. It comes before any `apply`.

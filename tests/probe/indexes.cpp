@@ -59,7 +59,8 @@ Answer find_key(ProbeDatabase& probe, std::string_view table, std::vector<std::s
 const Methods<ProbeDatabase> kLookups{
     method<find_values>("find_values(table, column, values)"),
     method<find_range>("find_range(table, column, bounds, open=False)"),
-    method<find_key>("find_key(table, columns, row, bounds=None)", "Asks the index over the columns for one row's values."),
+    method<find_key>("find_key(table, columns, row, bounds=None)",
+                     "Asks the index over the columns for one row's values."),
 };
 
 }  // namespace

@@ -17,7 +17,8 @@ struct Reference {
   std::string referenced_column;
 };
 
-/// Returns the columns that refer to the table. It reads the declared schemas only after a table was created or dropped.
+/// Returns the columns that refer to the table. It reads the declared schemas only after a table was created or
+/// dropped.
 std::vector<Reference> references_to(Table&);
 
 /// Returns the table, those that it refers to and those that refer to it: what a writer of it locks.

@@ -58,7 +58,8 @@ std::variant<StoredTable, TableNames::View> TableNames::find(const std::string& 
   TableRef table = context_.session.resolve(name);
   if (SnapshotPtr snapshot = context_.snapshot(table))
     return known_.emplace_back(name, StoredTable{std::move(table), std::move(snapshot)}).second;
-  if (View view = find_view(*context_.session.current_database(), name)) return known_.emplace_back(name, std::move(view)).second;
+  if (View view = find_view(*context_.session.current_database(), name))
+    return known_.emplace_back(name, std::move(view)).second;
   throw table_does_not_exist(name);
 }
 

@@ -5,7 +5,6 @@
 #include <arrow/record_batch.h>
 
 #include "data/defaults.h"
-#include "data/storage_error.h"
 #include "query/executor/select/query.h"
 #include "query/executor/statements/check_conditions.h"
 #include "query/executor/statements/insert_columns.h"
@@ -53,7 +52,8 @@ ExecutionResult create_unless_present(const auto& statement, QueryContext& conte
   TableRef target = statement.temp ? TableRef{context.session.temporary_database(), statement.table}
                                    : context.session.resolve(statement.table);
   try {
-    if (target.database->find_table(target.name)) throw table_already_exists(statement.table);
+    if (target.database->find_table(target.name))
+      throw Error{ErrorKind::already_exists, "Table '", statement.table, "' already exists"};
     uint64_t count = create(target);
     if (context.transaction) context.transaction->forget(target.table());
     return ExecutionResult::count(count);

@@ -44,7 +44,8 @@ ExecutionResult stats(const Argument& argument, QueryContext& context) {
   TablePtr table = find_table(name, context);
   std::shared_ptr<const TableStats> stats = table ? load_table_stats(*table) : nullptr;
   if (!stats) return ExecutionResult::count(0);
-  Report report{{"table"}, {"row_count", ColumnType::int64}, {"columns", ColumnType::int64}, {"collected_at", ColumnType::int64}};
+  Report report{
+      {"table"}, {"row_count", ColumnType::int64}, {"columns", ColumnType::int64}, {"collected_at", ColumnType::int64}};
   report.add({name, stats->row_count, stats->columns.size(), stats->collected_at});
   return report.finish();
 }
@@ -67,11 +68,14 @@ std::string read_every_row(const Snapshot& snapshot, Work& work) {
 }
 
 std::string check_log(const Table& table) {
-  std::optional<std::string> log = table.database()->in_memory() ? std::nullopt : read_file(table.path().native() + ".wal");
+  std::optional<std::string> log =
+      table.database()->in_memory() ? std::nullopt : read_file(table.path().native() + ".wal");
   if (!log) return "ok (no WAL file)";
   std::optional<LogHeader> header = parse_log_header(*log);
   return status_of("WARN: WAL read error: ", [&] {
-    size_t records = header ? read_log_records(std::string_view(*log).substr(kLogHeaderSize), *header, [](RowChange&&) {}).records : 0;
+    size_t records =
+        header ? read_log_records(std::string_view(*log).substr(kLogHeaderSize), *header, [](RowChange&&) {}).records
+               : 0;
     return concat("ok (", records, " records)");
   });
 }
@@ -89,7 +93,9 @@ ExecutionResult integrity_check(const Argument& argument, QueryContext& context)
   // A table needs no file before it has rows.
   std::optional<FileStamp> file = table->database()->in_memory() ? std::nullopt : file_stamp(table->path());
   uint64_t size = file ? file->size : kSmallestTableFile;
-  if (!passes("header_valid", size >= kSmallestTableFile ? "ok" : concat("FAIL: File too small (", size, " bytes, minimum ", kSmallestTableFile, ")")))
+  if (!passes("header_valid", size >= kSmallestTableFile ? "ok"
+                                                         : concat("FAIL: File too small (", size, " bytes, minimum ",
+                                                                  kSmallestTableFile, ")")))
     return report.finish();
 
   SnapshotPtr snapshot;
@@ -99,7 +105,9 @@ ExecutionResult integrity_check(const Argument& argument, QueryContext& context)
   };
   if (!passes("storage_open", status_of("FAIL: ", open))) return report.finish();
 
-  auto count_indexes = [&] { return concat("ok (", TableIndexes(*table).definitions(*snapshot->schema).size(), " indexes)"); };
+  auto count_indexes = [&] {
+    return concat("ok (", TableIndexes(*table).definitions(*snapshot->schema).size(), " indexes)");
+  };
   report.add({"schema_valid", concat("ok (", snapshot->schema->columns.size(), " columns)")});
   report.add({"row_count", concat("ok (", snapshot->live_rows, " rows)")});
   report.add({"data_readable", status_of("FAIL: ", [&] { return read_every_row(*snapshot, context); })});
