@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <unordered_set>
 
+#include "base/integer_set.h"
 #include "base/numbers.h"
 #include "base/platform.h"
 #include "storage/scan/prepared_filter.h"
@@ -50,8 +52,13 @@ struct Numbers {
     std::ranges::copy_if(list.values, std::back_inserter(listed), [](T value) { return value == value; });
     std::ranges::sort(listed);
     if (!listed.empty()) std::tie(low, high) = std::pair(listed.front(), listed.back());
-    if (low == high) listed.clear();
+    if (!(low < high)) listed.clear();
+    std::vector<int64_t> keys;
+    for (T value : listed) keys.push_back(key_of(value));
+    if (!keys.empty()) set.emplace(keys);
   }
+
+  static int64_t key_of(T number) { return std::bit_cast<int64_t>(number + T{0}); }  // The sum turns -0.0 into 0.0.
 
   /// Returns the first number that lies inside, seen from the bound towards `inward`.
   static T closed(const Bound<T>& bound, T inward) {
@@ -63,10 +70,6 @@ struct Numbers {
   }
 
   bool is_empty() const { return !(low <= high); }
-  bool contains(T value) const {
-    return value >= low && value <= high && (listed.empty() || std::ranges::binary_search(listed, value));
-  }
-
   /// Judges the numbers from `min` to `max`.
   Verdict judge(T min, T max) const {
     if (max < low || min > high) return Verdict::none;
@@ -76,7 +79,8 @@ struct Numbers {
 
   T low = kLowest;
   T high = kHighest;
-  std::vector<T> listed;
+  std::vector<T> listed;  // They ascend.
+  std::optional<IntegerSet> set;  // Holds their keys.
 };
 
 /// Hangs on a segment's column. Zones know nothing of NaN.
@@ -116,9 +120,7 @@ Verdict judge(const TextMatch&, SegmentReader&, int) { return Verdict::some; }
 
 Verdict judge(const Numbers<int64_t>& numbers, SegmentReader& reader, int column) {
   if (numbers.is_empty()) return Verdict::none;
-  const Segment& segment = *reader.view().segment;
-  if (column == kIdColumn) return numbers.judge(number_of(segment.min_id()), number_of(segment.max_id()));
-  const Zone* zone = segment.zone(column);
+  const Zone* zone = reader.view().segment->zone(column);
   return zone && !zone->is_float ? numbers.judge(zone->min, zone->max) : Verdict::some;
 }
 
@@ -142,7 +144,9 @@ Accept accept_decoded(const Numbers<T>& numbers, const Chunk& chunk) {
     chunk.read(block, values.data());
     if (numbers.listed.empty())
       return mark_within(values.data(), block.count, numbers.low, numbers.high, accepted.data());
-    write_bits(accepted.data(), block.count, [&](size_t i) { return numbers.contains(values[i]); });
+    Block<int64_t> keys;
+    std::transform(values.begin(), values.begin() + block.count, keys.begin(), numbers.key_of);
+    numbers.set->test({keys.data(), size_t(block.count)}, accepted.data());
   };
 }
 
@@ -169,7 +173,7 @@ Accept accept_differences(const Numbers<int64_t>& numbers, const Chunk& chunk) {
 Accept accept_on(const Numbers<int64_t>& numbers, const Chunk& chunk) {
   const ChunkLayout& layout = chunk.layout();
   if (numbers.is_empty()) return accept_all_or_none(false);
-  if (layout.physical == PhysicalType::boolean) return accept_booleans(numbers.contains(0), numbers.contains(1), chunk);
+  if (layout.physical == PhysicalType::boolean) return accept_booleans(numbers.judge(0, 0) != Verdict::none, numbers.judge(1, 1) != Verdict::none, chunk);
   if (layout.encoding == Encoding::bit_packed && layout.width <= 32 && numbers.listed.empty())
     return accept_differences(numbers, chunk);
   return accept_decoded(numbers, chunk);
@@ -225,10 +229,9 @@ TextMatch prepared(const Range<std::string>& range) {
 }
 
 TextMatch prepared(const OneOf<std::string>& list) {
-  std::vector<std::string> texts = list.values;
-  std::ranges::sort(texts);
-  return {[texts = std::move(texts)](std::string_view text) {
-    return std::binary_search(texts.begin(), texts.end(), text);
+  auto texts = std::make_shared<const std::vector<std::string>>(list.values);
+  return {[texts, set = std::unordered_set<std::string_view>(texts->begin(), texts->end())](std::string_view text) {
+    return set.contains(text);
   }};
 }
 
