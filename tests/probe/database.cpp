@@ -34,6 +34,13 @@ struct Convert<RowIds> {
   }
 };
 
+int position_of(const TableSchema& schema, std::string_view name) {
+  if (name == kIdColumnName) return kIdColumn;
+  std::optional<size_t> position = schema.column_index_by_name(name);
+  if (!position) throw Exception{PyExc_KeyError, name};
+  return static_cast<int>(*position);
+}
+
 namespace {
 
 constexpr std::array kCodecNames = {"none", "lz4", "zstd"};
@@ -42,10 +49,6 @@ struct ProbeTable {
   TablePtr table;
   Durability durability;
   SchemaPtr seen = nullptr;
-};
-
-struct ProbeSnapshot {
-  SnapshotPtr snapshot;
 };
 
 using Seconds = std::optional<double>;
@@ -80,13 +83,6 @@ const TableSchema& schema_of(ProbeTable& probe) {
 void for_each_item(PyObject* dict, FunctionRef<void(PyObject* key, PyObject* value)> visit) {
   PyObject *key, *value;
   for (Py_ssize_t at = 0; PyDict_Next(from_python<DictArgument>(dict).object, &at, &key, &value);) visit(key, value);
-}
-
-int position_of(const TableSchema& schema, std::string_view name) {
-  if (name == kIdColumnName) return kIdColumn;
-  std::optional<size_t> position = schema.column_index_by_name(name);
-  if (!position) throw Exception{PyExc_KeyError, name};
-  return static_cast<int>(*position);
 }
 
 Column column_of(std::string name, std::string_view type) {

@@ -1,8 +1,9 @@
-// The probe's `Database` object, to which other files may add methods.
+// The probe's `Database` and `Snapshot` objects, to which other files may add methods.
 #pragma once
 
 #include "probe.h"
 #include "storage/database.h"
+#include "storage/snapshot.h"
 
 namespace quorvane::python {
 
@@ -10,5 +11,12 @@ struct ProbeDatabase {
   DatabasePtr database;
   Durability durability;
 };
+
+struct ProbeSnapshot {
+  SnapshotPtr snapshot;
+};
+
+/// Returns kIdColumn for `_id`, and raises a KeyError for a name that is unknown.
+int position_of(const TableSchema&, std::string_view name);
 
 }  // namespace quorvane::python
