@@ -55,16 +55,18 @@ ColumnTest test_of(PyObject* dict, const TableSchema& schema) {
 Filter filter_of(PyObject* dict, const TableSchema& schema) {
   if (dict == Py_None) return {};
   Filter filter{member<std::string>(dict, "needs") == "all" ? Filter::Needs::all : Filter::Needs::any};
-  for (const Object& test : member<std::vector<Object>>(dict, "tests")) filter.tests.push_back(test_of(test.get(), schema));
-  for (const Object& part : member<std::vector<Object>>(dict, "parts")) filter.parts.push_back(filter_of(part.get(), schema));
+  for (const Object& test : member<std::vector<Object>>(dict, "tests"))
+    filter.tests.push_back(test_of(test.get(), schema));
+  for (const Object& part : member<std::vector<Object>>(dict, "parts"))
+    filter.parts.push_back(filter_of(part.get(), schema));
   return filter;
 }
 
 std::vector<SortKey> keys_of(const std::vector<Object>& dicts, const TableSchema& schema) {
   std::vector<SortKey> keys;
   for (const Object& key : dicts)
-    keys.push_back({position_of(schema, member<std::string>(key.get(), "column")), member<bool>(key.get(), "descending"),
-                    member<bool>(key.get(), "nulls_first")});
+    keys.push_back({position_of(schema, member<std::string>(key.get(), "column")),
+                    member<bool>(key.get(), "descending"), member<bool>(key.get(), "nulls_first")});
   return keys;
 }
 
@@ -77,13 +79,15 @@ std::span<const Name> as_names(const std::vector<uint64_t>& numbers, std::vector
 using Numbers = std::optional<std::vector<uint64_t>>;
 
 BatchPtr scan(ProbeSnapshot& probe, std::vector<std::string> columns, PyObject* where, uint64_t offset,
-              std::optional<uint64_t> limit, Numbers ids, Numbers positions, std::vector<Object> top_by, bool streamed) {
+              std::optional<uint64_t> limit, Numbers ids, Numbers positions, std::vector<Object> top_by,
+              bool streamed) {
   const Snapshot& snapshot = *probe.snapshot;
   ReadSpec spec{.filter = filter_of(where, *snapshot.schema), .offset = offset, .limit = limit.value_or(kNoLimit)};
   for (const std::string& name : columns) spec.columns.push_back(position_of(*snapshot.schema, name));
 
   Work work;
-  if (streamed) return collect(scan_table(probe.snapshot, spec.columns, spec.filter, {}, work), work, offset, spec.limit);
+  if (streamed)
+    return collect(scan_table(probe.snapshot, spec.columns, spec.filter, {}, work), work, offset, spec.limit);
   if (!top_by.empty()) {
     const auto top = top_rows(Scan(snapshot, spec.filter, {}, work), keys_of(top_by, *snapshot.schema), spec.limit);
     return gather(snapshot, top, spec.columns, work);

@@ -79,7 +79,7 @@ struct Numbers {
 
   T low = kLowest;
   T high = kHighest;
-  std::vector<T> listed;  // They ascend.
+  std::vector<T> listed;          // They ascend.
   std::optional<IntegerSet> set;  // Holds their keys.
 };
 
@@ -173,7 +173,8 @@ Accept accept_differences(const Numbers<int64_t>& numbers, const Chunk& chunk) {
 Accept accept_on(const Numbers<int64_t>& numbers, const Chunk& chunk) {
   const ChunkLayout& layout = chunk.layout();
   if (numbers.is_empty()) return accept_all_or_none(false);
-  if (layout.physical == PhysicalType::boolean) return accept_booleans(numbers.judge(0, 0) != Verdict::none, numbers.judge(1, 1) != Verdict::none, chunk);
+  if (layout.physical == PhysicalType::boolean)
+    return accept_booleans(numbers.judge(0, 0) != Verdict::none, numbers.judge(1, 1) != Verdict::none, chunk);
   if (layout.encoding == Encoding::bit_packed && layout.width <= 32 && numbers.listed.empty())
     return accept_differences(numbers, chunk);
   return accept_decoded(numbers, chunk);
