@@ -8,6 +8,7 @@
 #include "python/connection.h"
 #include "python/selections.h"
 #include "python/values.h"
+#include "query/executor/select/query.h"
 #include "storage/scan/read.h"
 
 namespace quorvane::python {
@@ -89,16 +90,26 @@ Object retrieve_all(Connection& connection) {
   return rows_to_py_list(*on_current_table(connection, read_all, PyExc_RuntimeError));
 }
 
+std::vector<sql::SelectColumn> select_list(const Names* names) {
+  if (!names) return {{sql::All{}}};
+  std::vector<sql::SelectColumn> items;
+  for (const std::string& name : *names) items.push_back({sql::Column{{"", name}}});
+  return items;
+}
+
 /// Returns null if a column is missing or the comparison doesn't suit its column.
-BatchPtr read_where(const Connection& connection, const ColumnComparison& comparison, const Names* names,
-                    uint64_t limit, uint64_t offset) {
+BatchPtr read_where(Connection& connection, const ColumnComparison& comparison, const Names* names, uint64_t limit,
+                    uint64_t offset) {
   if (comparison.column.empty() || (names && names->empty())) return nullptr;
-  return on_current_table(connection, [&](Table& table, Work& work) -> BatchPtr {
-    SnapshotPtr snapshot = table.snapshot();
-    auto columns = find_columns(*snapshot->schema, names);
-    std::optional<Filter> filter = comparison.as_filter(*snapshot->schema, work);
-    if (!columns || !filter) return nullptr;
-    return read(*snapshot, {.columns = *columns, .filter = *filter, .offset = offset, .limit = limit}, work);
+  TableRef table = resolve_current_table_path(connection);
+  return on_table(connection, table, [&](Table& open, Work&) -> BatchPtr {
+    SnapshotPtr snapshot = open.snapshot();
+    if (!find_columns(*snapshot->schema, names) || !comparison.suits(*snapshot->schema)) return nullptr;
+    QueryContext context(connection.session);
+    context.pin_snapshot(table, snapshot);
+    sql::SelectStatement select{
+        .columns = select_list(names), .where_clause = comparison.as_expression(), .limit = limit, .offset = offset};
+    return run_query_on(table, select, context);
   });
 }
 
@@ -111,7 +122,7 @@ std::optional<Object> retrieve_by_numeric_range_limit(Connection& connection, co
   return columns_answer(rows->num_rows() == 0 ? Dict() : columns_to_py_dict(*rows));
 }
 
-BatchPtr read_where_equal(const Connection& connection, const std::string& column, const std::string& text,
+BatchPtr read_where_equal(Connection& connection, const std::string& column, const std::string& text,
                           const Names* names, uint64_t limit, uint64_t offset) {
   return read_where(connection, {column, sql::BinaryOperator::Eq, Value::string(text)}, names, limit, offset);
 }

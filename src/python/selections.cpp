@@ -5,8 +5,6 @@
 #include <algorithm>
 #include <map>
 
-#include "query/executor/expressions/bind.h"
-#include "query/executor/expressions/logic.h"
 #include "storage/scan/read.h"
 
 namespace quorvane::python {
@@ -59,18 +57,6 @@ bool ColumnComparison::suits(const TableSchema& schema) const {
 sql::ExprPtr ColumnComparison::as_expression() const {
   return sql::make_expr(
       sql::BinaryOp{sql::make_expr(sql::Column{{"", column}}), {{op, sql::make_expr(sql::Literal{constant})}}});
-}
-
-std::optional<Filter> ColumnComparison::as_filter(const TableSchema& schema, Work& work) const {
-  if (!suits(schema)) return {};
-  int position = *find_position(schema, column);
-  // Dates and timestamps are compared as the numbers that they are stored as.
-  bool integral = position == kIdColumn || traits(schema.columns[position].type).physical == PhysicalType::int64;
-  ScopeColumn tested{.name = column, .type = integral ? arrow::int64() : schema.columns[position].arrow_type()};
-  auto [filter, rest] = split_condition(bind_condition(*as_expression(), {&tested, 1}, {}, work));
-  if (rest) return {};
-  for (ColumnTest& test : filter.tests) test.column = position;
-  return filter;
 }
 
 }  // namespace quorvane::python

@@ -4,7 +4,6 @@
 
 #include "base/work.h"
 #include "query/tree/expression.h"
-#include "storage/scan/filter.h"
 #include "storage/snapshot.h"
 
 namespace quorvane::python {
@@ -25,7 +24,6 @@ struct ColumnComparison {
 
   bool suits(const TableSchema&) const;
   sql::ExprPtr as_expression() const;
-  std::optional<Filter> as_filter(const TableSchema&, Work&) const;
 
   std::string column;
   sql::BinaryOperator op;

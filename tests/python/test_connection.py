@@ -39,7 +39,7 @@ def columns(db, sql):
 
 
 def in_another_process(path, expression):
-    program = f"import _core; db = _core.VrelStorage({path!r}); db.use_table('t'); print({expression})"
+    program = f"import _core; db = _core.VrelStorage({path!r}); db.use_table('t'); print(repr(({expression})))"
     return eval(subprocess.check_output([sys.executable, "-c", program]))
 
 
@@ -213,8 +213,8 @@ def test_arrow_answers_outlive_their_table(db):
 
 
 def test_a_batch_runs_every_text_and_raises_the_first_failure(db):
-    with pytest.raises(RuntimeError, match="'first' does not exist"):
-        db.execute_batch(["SELECT 1", "SELECT * FROM first", "SELECT * FROM second", "INSERT INTO t VALUES ('x', 4)"])
+    with pytest.raises(RuntimeError, match="'one' does not exist"):
+        db.execute_batch(["SELECT 1", "SELECT * FROM one", "SELECT * FROM two", "INSERT INTO t VALUES ('x', 4)"])
     db.execute("SET VARIABLE least = 3")
     streams = db.execute_batch([f"SELECT COUNT(*) + {i} AS c FROM t WHERE n >= $least" for i in range(500)])
     assert [pa.ipc.open_stream(stream).read_all()["c"][0].as_py() for stream in streams] == list(range(2, 502))
@@ -377,7 +377,7 @@ def test_a_forked_child_leaves_the_temporary_tables_of_its_parent(path):
 
 
 @pytest.mark.sanitize
-@pytest.mark.parametrize("mischief", ["raise KeyError()", "empty(argument)", "db.close()", "db.drop_table('t')"])
+@pytest.mark.parametrize("mischief", ["raise KeyError()", "empty(argument)", "db.close()", "db.execute('DROP TABLE IF EXISTS t')"])
 @pytest.mark.parametrize(
     "call",
     [
