@@ -103,10 +103,22 @@ class Concatenation {
     return values;
   }
 
+  /// Allows for the bytes that the parts hold already. Only dictionaries that repeat long texts can need more, and
+  /// without bound, so the budget must have room for that.
+  int64_t uncharged_bytes() const {
+    constexpr int64_t kBytesPerRow = 8192;
+    int64_t bytes = rows() * kBytesPerRow;
+    for (const ArrayPtr& part : parts_) bytes += part->length() > 0 ? TextColumn(*part).all_entries().size() : 0;
+    return bytes;
+  }
+
   ArrayPtr texts() const {
     std::vector<int64_t> byte_starts(starts_.size());
     for_each_part([&](size_t i) { byte_starts[i + 1] = text_bytes(TextColumn(*parts_[i])); });
     std::partial_sum(byte_starts.begin(), byte_starts.end(), byte_starts.begin());
+
+    MemoryCharge charge(work_.memory);
+    if (int64_t excess = byte_starts.back() - uncharged_bytes(); excess > 0) charge.add(excess);
 
     // Blobs are LargeBinary whatever their size.
     if (byte_starts.back() <= INT32_MAX && type_->id() != arrow::Type::LARGE_BINARY)

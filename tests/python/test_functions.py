@@ -140,3 +140,11 @@ def test_many_large_cells_are_charged(call):
     table = pa.table({"s": one_entry, "n": range(100)})
     with pytest.raises(RuntimeError, match="query memory budget exceeded"):
         p.evaluate(call, table, memory=2**20)
+
+
+@pytest.mark.parametrize("item", ["REPEAT('x', 1000000)", "IF(n > 0, SPACE(1000000), s)", "REPEAT(s, 1000000)"])
+def test_one_long_text_in_many_rows_is_charged(item, tmp_path, monkeypatch):
+    monkeypatch.setenv("VREL_QUERY_MEMORY_MB", "1")
+    p.write(tmp_path / "t.vrel", pa.table({"n": range(200), "s": ["x"] * 200}))
+    with pytest.raises(RuntimeError, match="query memory budget exceeded"):
+        p.Session(tmp_path).sql(f"SELECT {item} FROM t")
