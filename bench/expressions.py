@@ -55,7 +55,7 @@ class Contest:
 
     def compute(self, expression, polars, target):
         peers = {
-            "duckdb": lambda: self.duck.execute(f"SELECT {expression} FROM t").to_arrow_table(),
+            "duckdb": lambda: self.duck.sql(f"SELECT {expression} FROM t").to_arrow_table(),
             "polars": lambda: self.frame.lazy().select(polars).collect(),
         }
         self.bench.compare(

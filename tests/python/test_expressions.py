@@ -149,6 +149,17 @@ def test_a_scan_passes_the_rows_for_which_the_condition_is_true(table, tmp_path)
         assert session.sql(f"SELECT _id FROM t WHERE {condition}")["_id"].to_pylist() == expected, condition
 
 
+@pytest.mark.sanitize
+@pytest.mark.parametrize("bits", [8, 52, 53, 63])
+def test_integer_division_is_exact(bits):
+    chance = random.Random(bits)
+    divisors = [chance.randrange(1, 2 ** chance.randint(1, bits)) for _ in range(5000)]
+    pairs = [(max(chance.randrange(2**bits) // b * b - chance.randrange(2), 0), b) for b in divisors]
+    for sign_a, sign_b in [(1, 1), (1, -1), (-1, 1), (-1, -1)]:
+        table = pa.table({"a": [sign_a * a for a, _ in pairs], "b": [sign_b * b for _, b in pairs]})
+        assert p.evaluate("a / b", table).to_pylist() == [sign_a * sign_b * (a // b) for a, b in pairs]
+
+
 def test_an_entry_that_no_row_needs_cannot_fail():
     table = pa.table({"s": pa.array(["1", "junk", "3"] * 10).dictionary_encode(), "n": [1, 0, 1] * 10})
     assert p.evaluate("IF(n = 1, CAST(s AS INT), 0)", table).to_pylist() == [1, 0, 3] * 10

@@ -1,5 +1,8 @@
 #include "query/executor/expressions/arithmetic.h"
 
+#include <bit>
+#include <functional>
+
 #include "base/error.h"
 #include "query/executor/expressions/casts.h"
 #include "query/executor/expressions/row_kernel.h"
@@ -10,13 +13,13 @@ namespace {
 
 using sql::BinaryOperator;
 
-// Each operator writes its result and returns something other than 0 if that result is wrong. The forms
-// for + and - are ones that vector instructions can do.
+// Each operator has two forms for integers. `exact` returns whether there is no result. `quick` has no branch, so
+// that vector instructions can do it, and returns something other than 0 if its result may be wrong.
 
 struct Add {
   static constexpr char kSign = '+';
-  static uint64_t apply(double a, double b, double& out) { return out = a + b, 0; }
-  static uint64_t apply(int64_t a, int64_t b, int64_t& out) {
+  static bool exact(int64_t a, int64_t b, int64_t& out) { return __builtin_add_overflow(a, b, &out); }
+  static uint64_t quick(int64_t a, int64_t b, int64_t& out) {
     out = static_cast<uint64_t>(a) + static_cast<uint64_t>(b);
     return static_cast<uint64_t>((a ^ out) & (b ^ out)) >> 63;
   }
@@ -24,8 +27,8 @@ struct Add {
 
 struct Subtract {
   static constexpr char kSign = '-';
-  static uint64_t apply(double a, double b, double& out) { return out = a - b, 0; }
-  static uint64_t apply(int64_t a, int64_t b, int64_t& out) {
+  static bool exact(int64_t a, int64_t b, int64_t& out) { return __builtin_sub_overflow(a, b, &out); }
+  static uint64_t quick(int64_t a, int64_t b, int64_t& out) {
     out = static_cast<uint64_t>(a) - static_cast<uint64_t>(b);
     return static_cast<uint64_t>((a ^ b) & (a ^ out)) >> 63;
   }
@@ -33,63 +36,85 @@ struct Subtract {
 
 struct Multiply {
   static constexpr char kSign = '*';
-  static uint64_t apply(double a, double b, double& out) { return out = a * b, 0; }
-  static uint64_t apply(int64_t a, int64_t b, int64_t& out) { return __builtin_mul_overflow(a, b, &out); }
+  static bool exact(int64_t a, int64_t b, int64_t& out) { return __builtin_mul_overflow(a, b, &out); }
+  static uint64_t quick(int64_t a, int64_t b, int64_t& out) { return exact(a, b, out); }
 };
 
 struct Divide {
   static constexpr char kSign = '/';
-  static uint64_t apply(double a, double b, double& out) { return out = a / b, 0; }
-  static uint64_t apply(int64_t a, int64_t b, int64_t& out) {
-    // Small integers divide exactly as doubles, which is faster.
-    constexpr int64_t kExact = int64_t{1} << 53;
-    if (b == 0 || (b == -1 && a == INT64_MIN)) return out = 0, 1;
-    out = a > -kExact && a < kExact ? static_cast<int64_t>(static_cast<double>(a) / static_cast<double>(b)) : a / b;
-    return 0;
+  static bool exact(int64_t a, int64_t b, int64_t& out) {
+    if (b == 0 || (b == -1 && a == INT64_MIN)) return true;
+    out = a / b;
+    return false;
+  }
+
+  /// Divides as doubles, which is exact below 2^52. The low bits of the double 2^52 + n are the integer n.
+  static uint64_t quick(int64_t a, int64_t b, int64_t& out) {
+    constexpr auto kBase = std::bit_cast<uint64_t>(0x1p52);
+    auto with_sign = [](uint64_t magnitude, int64_t sign) { return sign < 0 ? -magnitude : magnitude; };
+    uint64_t dividend = with_sign(a, a), divisor = with_sign(b, b);
+    double quotient =
+        (std::bit_cast<double>(kBase | dividend) - 0x1p52) / (std::bit_cast<double>(kBase | divisor) - 0x1p52);
+    double rounded = quotient + 0x1p52;
+    out = with_sign(std::bit_cast<uint64_t>(rounded) - kBase - (rounded - 0x1p52 > quotient), a ^ b);
+    return (dividend | divisor | (divisor - 1)) >> 52;
   }
 };
 
-template <class Operator, class T>
-QUORVANE_HOT_LOOP __attribute__((flatten)) bool apply_to_all(auto left, auto right, int64_t count, T* __restrict out) {
-  uint64_t wrong = 0;
-  for (int64_t i = 0; i < count; ++i) wrong |= Operator::apply(left[i], right[i], out[i]);
-  return !wrong;
+/// Calls step(i) for every row and joins what it returns with OR.
+template <class Step>
+QUORVANE_HOT_LOOP __attribute__((flatten)) uint64_t for_all_rows(int64_t rows, Step step) {
+  uint64_t any = 0;
+  for (int64_t i = 0; i < rows; ++i) any |= step(i);
+  return any;
 }
 
-/// Throws for the first wrong result, if one is in a row that isn't NULL.
+/// Throws for the first row that has no result and isn't NULL.
 template <class Operator>
-void find_wrong_row(const Arguments& arguments, const Bitmap& valid) {
+void compute_exactly(const Arguments& arguments, const Bitmap& valid, int64_t* out) {
   const Cells<int64_t> left(arguments[0]), right(arguments[1]);
-  for (int64_t row = 0, result; row < arguments.rows; ++row) {
-    if ((valid && !get_bit(valid.words(), row)) || !Operator::apply(left[row], right[row], result)) continue;
+  for (int64_t row = 0; row < arguments.rows; ++row) {
+    if (!Operator::exact(left[row], right[row], out[row]) || (valid && !get_bit(valid.words(), row))) continue;
     if (right[row] == 0) throw Error{ErrorKind::invalid_data, "Divide by zero error"};
     refuse_overflow(concat(left[row], ' ', Operator::kSign, ' ', right[row]));
   }
 }
 
-template <class Operator, class T>
-ArrayPtr operate(const Arguments& arguments) {
-  FixedWriter<T> out(arguments.result_type, arguments.rows);
+template <class Operator>
+ArrayPtr on_integers(const Arguments& arguments) {
+  FixedWriter<int64_t> writer(arguments.result_type, arguments.rows);
   Bitmap valid = valid_in_all(arguments);
-  bool all_right = with_two_arguments<T>(arguments, [&](auto left, auto right) {
-    return apply_to_all<Operator>(left, right, arguments.rows, out.data());
+  bool doubtful = with_two_arguments<int64_t>(arguments, [&, out = writer.data()](auto left, auto right) {
+    return for_all_rows(arguments.rows, [=](int64_t i) { return Operator::quick(left[i], right[i], out[i]); });
   });
-  if (!all_right) find_wrong_row<Operator>(arguments, valid);
-  return out.finish(valid.buffer());
+  if (doubtful) compute_exactly<Operator>(arguments, valid, writer.data());
+  return writer.finish(valid.buffer());
+}
+
+template <class Operator>
+ArrayPtr on_floats(const Arguments& arguments) {
+  FixedWriter<double> writer(arguments.result_type, arguments.rows);
+  with_two_arguments<double>(arguments, [&, out = writer.data()](auto left, auto right) {
+    for_all_rows(arguments.rows, [=](int64_t i) {
+      out[i] = Operator()(left[i], right[i]);
+      return 0;
+    });
+  });
+  return writer.finish(valid_in_all(arguments).buffer());
 }
 
 struct Operation {
   std::string_view verb;
-  ArrayPtr (*on_integers)(const Arguments&);
-  ArrayPtr (*on_floats)(const Arguments&);
+  ArrayPtr (*of_integers)(const Arguments&);
+  ArrayPtr (*of_floats)(const Arguments&);
 };
 
 const Operation& operation_of(BinaryOperator op) {
   static constexpr Operation kOperations[] = {
-      {"add", operate<Add, int64_t>, operate<Add, double>},
-      {"subtract", operate<Subtract, int64_t>, operate<Subtract, double>},
-      {"multiply", operate<Multiply, int64_t>, operate<Multiply, double>},
-      {"divide", operate<Divide, int64_t>, operate<Divide, double>},
+      {"add", on_integers<Add>, on_floats<std::plus<>>},
+      {"subtract", on_integers<Subtract>, on_floats<std::minus<>>},
+      {"multiply", on_integers<Multiply>, on_floats<std::multiplies<>>},
+      {"divide", on_integers<Divide>, on_floats<std::divides<>>},
   };
   if (op == BinaryOperator::Mod)
     throw Error{ErrorKind::invalid_input, "Unsupported arithmetic operator: ", sql::debug_text(op)};
@@ -98,9 +123,9 @@ const Operation& operation_of(BinaryOperator op) {
 
 [[gnu::noinline]] ArrayPtr step(BinaryOperator op, const ArrayPtr& left, const ArrayPtr& right, Work& work) {
   if (left->type_id() == arrow::Type::INT64 && right->type_id() == arrow::Type::INT64)
-    return operation_of(op).on_integers(Arguments({left, right}, arrow::int64(), work));
+    return operation_of(op).of_integers(Arguments({left, right}, arrow::int64(), work));
   const TypePtr& type = arrow::float64();
-  return operation_of(op).on_floats(Arguments({convert(left, type), convert(right, type)}, type, work));
+  return operation_of(op).of_floats(Arguments({convert(left, type), convert(right, type)}, type, work));
 }
 
 class Arithmetic final : public BoundExpr {

@@ -14,39 +14,52 @@
 
 namespace quorvane {
 
+/// Holds the results for all entries and, behind them, that for NULL.
+struct EntryResults::Results {
+  ArrayPtr values;               // Is null if one of them is an error.
+  std::vector<uint8_t> is_true;  // Repeats those of a condition as bytes, which are quicker to look up.
+
+  std::vector<uint32_t> places_of(const arrow::Array& column) const {
+    return dictionary_keys(column, values->length() - 1);
+  }
+};
+
 struct EntryResults::Dictionary {
   std::shared_ptr<arrow::ArrayData> entries;  // Holding them keeps their addresses from being used again.
   std::atomic<int64_t> rows_seen = 0;
-  Lazy<ArrayPtr> results;
+  Lazy<Results> results;
 };
 
 ArrayPtr EntryResults::values(const Block& block) const {
   ArrayPtr column = block.scope.values(column_, block.rows);
-  if (ArrayPtr results = results_for(*column, block.work))
-    return refer_to_rows(results, dictionary_keys(*column, results->length() - 1));
+  if (auto results = results_for(*column, block.work))
+    return refer_to_rows(results->values, results->places_of(*column));
   return expression_.values_or_one({BatchScope({column}, column_), {0, block.rows.count}, block.work, nullptr, true});
 }
 
 void EntryResults::mask(const Block& block, uint64_t* bits) const {
   ArrayPtr column = block.scope.values(column_, block.rows);
-  ArrayPtr results = results_for(*column, block.work);
+  auto results = results_for(*column, block.work);
   if (!results)
     return expression_.mask({BatchScope({column}, column_), {0, block.rows.count}, block.work, nullptr, true}, bits);
 
-  Bitmap passes(results->length(), false);
-  write_true_bits(*results, results->length(), passes.words());
-  std::vector<uint32_t> keys = dictionary_keys(*column, results->length() - 1);
-  pack_bits(keys.size(), bits,
-            [keys = keys.data(), passes = passes.words()](int64_t i) { return get_bit(passes, keys[i]); });
+  auto look_up = [&](const uint32_t* places) {
+    pack_bits(column->length(), bits,
+              [places, is_true = results->is_true.data()](int64_t i) { return is_true[places[i]]; });
+  };
+  bool keys_are_places = column->type()->byte_width() == sizeof(uint32_t) && !column->data()->MayHaveNulls();
+  look_up(keys_are_places ? column->data()->GetValues<uint32_t>(1) : results->places_of(*column).data());
 }
 
-ArrayPtr EntryResults::results_for(const arrow::Array& column, Work& work) const {
+std::shared_ptr<const EntryResults::Results> EntryResults::results_for(const arrow::Array& column, Work& work) const {
   if (column.type_id() != arrow::Type::DICTIONARY) return nullptr;
   std::shared_ptr<Dictionary> dictionary = recall(column.data()->dictionary);
 
   // Waiting for as many rows as there are entries at most doubles the cost of whichever way is the better.
   if ((dictionary->rows_seen += column.length()) < dictionary->entries->length) return nullptr;
-  return dictionary->results.get([&] { return compute(arrow::MakeArray(dictionary->entries), work); });
+  const Results& results =
+      dictionary->results.get([&] { return compute(*arrow::MakeArray(dictionary->entries), work); });
+  return results.values ? std::shared_ptr<const Results>(dictionary, &results) : nullptr;
 }
 
 std::shared_ptr<EntryResults::Dictionary> EntryResults::recall(const std::shared_ptr<arrow::ArrayData>& entries) const {
@@ -63,16 +76,21 @@ std::shared_ptr<EntryResults::Dictionary> EntryResults::recall(const std::shared
   return recent_.back();
 }
 
-ArrayPtr EntryResults::compute(const ArrayPtr& entries, Work& work) const {
-  std::vector<uint32_t> rows(entries->length() + 1, kNoRow);
+EntryResults::Results EntryResults::compute(const arrow::Array& entries, Work& work) const {
+  std::vector<uint32_t> rows(entries.length() + 1, kNoRow);
   std::iota(rows.begin(), rows.end() - 1, 0);
+  Results results;
   try {
-    BatchScope scope({take_rows(*entries, rows)}, column_);
-    return without_dictionary(evaluate(expression_, {scope, {0, std::ssize(rows)}, work, nullptr, true}));
+    BatchScope scope({take_rows(entries, rows)}, column_);
+    results.values = without_dictionary(evaluate(expression_, {scope, {0, std::ssize(rows)}, work, nullptr, true}));
   } catch (const Error& error) {
     if (error.kind() == ErrorKind::interrupted) throw;
-    return nullptr;  // Perhaps no row that is asked for has the entry that failed.
+    return results;  // Perhaps no row that is asked for has the entry that failed.
   }
+  if (expression_.kind() == Kind::boolean)
+    for (std::optional<bool> value : static_cast<const arrow::BooleanArray&>(*results.values))
+      results.is_true.push_back(value.value_or(false));
+  return results;
 }
 
 }  // namespace quorvane

@@ -20,11 +20,12 @@ class EntryResults {
 
  private:
   struct Dictionary;
+  struct Results;
 
-  /// Returns the results for all entries and, behind them, for NULL; or null if rows must be computed singly.
-  ArrayPtr results_for(const arrow::Array& column, Work&) const;
+  /// Returns null if the rows must be computed singly.
+  std::shared_ptr<const Results> results_for(const arrow::Array& column, Work&) const;
   std::shared_ptr<Dictionary> recall(const std::shared_ptr<arrow::ArrayData>& entries) const;
-  ArrayPtr compute(const ArrayPtr& entries, Work&) const;
+  Results compute(const arrow::Array& entries, Work&) const;
 
   const BoundExpr& expression_;
   int column_;

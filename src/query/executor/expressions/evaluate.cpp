@@ -60,17 +60,11 @@ ArrayPtr evaluate(const BoundExpr& expression, const arrow::RecordBatch& batch, 
   return evaluate(expression, BatchScope(batch), {0, batch.num_rows()}, work);
 }
 
-std::vector<uint32_t> rows_where(const BoundExpr& condition, const arrow::RecordBatch& batch, Work& work) {
-  Bitmap passing(batch.num_rows(), false);
-  evaluate_mask(condition, BatchScope(batch), {0, batch.num_rows()}, passing.words(), work);
-  std::vector<uint32_t> rows;
-  rows.reserve(count_bits(passing.words(), batch.num_rows()));
-  for_each_set_bit(passing.words(), batch.num_rows(), [&](size_t row) { rows.push_back(row); });
-  return rows;
-}
-
 BatchPtr filter_batch(const BoundExpr& condition, const BatchPtr& batch, Work& work) {
-  std::vector<uint32_t> rows = rows_where(condition, *batch, work);
+  Bitmap passing(batch->num_rows(), false);
+  evaluate_mask(condition, BatchScope(*batch), {0, batch->num_rows()}, passing.words(), work);
+  std::vector<uint32_t> rows;
+  for_each_set_bit(passing.words(), batch->num_rows(), [&](size_t row) { rows.push_back(row); });
   return std::ssize(rows) == batch->num_rows() ? batch : take_rows(*batch, rows, work);
 }
 

@@ -24,9 +24,6 @@ void evaluate_mask(const BoundExpr&, const Scope&, const Rows&, uint64_t* bits, 
 /// Computes all rows of a batch.
 ArrayPtr evaluate(const BoundExpr&, const arrow::RecordBatch&, Work&);
 
-/// Returns the numbers of the rows for which the condition is true, ascending.
-std::vector<uint32_t> rows_where(const BoundExpr&, const arrow::RecordBatch&, Work&);
-
 /// Returns the rows for which the condition is true; the batch itself if that is all of them.
 BatchPtr filter_batch(const BoundExpr&, const BatchPtr&, Work&);
 

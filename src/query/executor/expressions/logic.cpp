@@ -124,17 +124,4 @@ std::vector<BoundPtr> conjuncts(const BoundPtr& condition) {
   return as_junction(*condition, Needs::all) ? condition->operands() : std::vector{condition};
 }
 
-SplitCondition split_condition(const BoundPtr& condition) {
-  Filter filter;
-  std::vector<BoundPtr> rest;
-  for (BoundPtr& conjunct : conjuncts(condition)) {
-    ArrayPtr value = constant_value(*conjunct);
-    if (std::optional<Filter> part = (value ? make_constant(value) : conjunct)->as_filter())
-      add_to(filter, std::move(*part));
-    else
-      rest.push_back(std::move(conjunct));
-  }
-  return {std::move(filter), rest.empty() ? nullptr : make_and(std::move(rest))};
-}
-
 }  // namespace quorvane

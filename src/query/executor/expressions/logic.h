@@ -16,13 +16,4 @@ BoundPtr make_or(std::vector<BoundPtr>);
 /// Returns the conditions whose AND this one is, in order; just itself if it is no AND.
 std::vector<BoundPtr> conjuncts(const BoundPtr&);
 
-/// Is a condition in two parts; a row passes if it passes both.
-struct SplitCondition {
-  Filter filter;
-  BoundPtr rest;  // Null if the filter says it all.
-};
-
-/// Moves every conjunct that a scan can answer into the filter. Answers should be filled first.
-SplitCondition split_condition(const BoundPtr&);
-
 }  // namespace quorvane

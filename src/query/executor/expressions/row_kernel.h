@@ -154,18 +154,24 @@ struct RowFunction<std::function<Result(TextWriter&, P...)>> {
 template <class F>
 using RowFunctionOf = RowFunction<decltype(std::function(std::declval<F>()))>;
 
+/// Takes the cells by value: nothing that is written can then change them, and they stay in registers.
+template <class F, class... P>
+[[gnu::noinline]] void write_rows(F& function, int64_t rows, const uint64_t* valid,
+                                  typename RowFunctionOf<F>::Writer& writer, const Cells<P>... cells) {
+  for (int64_t row = 0; row < rows; ++row) {
+    if (get_bit(valid, row)) [[likely]]
+      RowFunctionOf<F>::call(function, writer, row, cells[row]...);
+    else
+      writer.add_null(row);
+  }
+}
+
 template <class F, class... P, size_t... I>
 ArrayPtr run_rows(F function, const Arguments& arguments, std::tuple<P...>*, std::index_sequence<I...>) {
   Bitmap valid(arguments.rows, true);
   ((kIsOptional<P> ? void() : clear_null_bits(arguments[I], arguments.rows, valid.words())), ...);
-  const std::tuple<Cells<P>...> cells{Cells<P>(arguments[I])...};
   typename RowFunctionOf<F>::Writer writer(arguments);
-  for (int64_t row = 0, rows = arguments.rows; row < rows; ++row) {
-    if (get_bit(valid.words(), row))
-      RowFunctionOf<F>::call(function, writer, row, std::get<I>(cells)[row]...);
-    else
-      writer.add_null(row);
-  }
+  write_rows(function, arguments.rows, valid.words(), writer, Cells<P>(arguments[I])...);
   return writer.out.finish();
 }
 

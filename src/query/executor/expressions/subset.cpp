@@ -3,13 +3,14 @@
 #include <algorithm>
 
 #include "base/bits.h"
+#include "base/list_bits.h"
 
 namespace quorvane {
 
 Subset::Subset(const Block& block, const uint64_t* bits) : whole_(block), size_(count_bits(bits, block.rows.count)) {
   if (is_whole()) return;
-  places_.resize(size_);
-  for_each_set_bit(bits, block.rows.count, [out = places_.data()](size_t place) mutable { *out++ = place; });
+  places_.resize(size_ + kListSlack);
+  list_set_bits(bits, block.rows.count, 0, places_.data());
   if (!block.rows.picked) return;
   picked_.resize(size_);
   for (int64_t i = 0; i < size_; ++i) picked_[i] = block.rows.picked[places_[i]];

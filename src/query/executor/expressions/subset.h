@@ -13,7 +13,6 @@ class Subset {
   Subset(const Block&, const uint64_t* bits);
 
   int64_t size() const { return size_; }
-  bool is_whole() const { return size_ == whole_.rows.count; }
 
   /// Returns a block of only these rows, of which there must be some. It borrows from the subset.
   Block block() const;
@@ -28,6 +27,8 @@ class Subset {
   void test(const BoundExpr& condition, uint64_t* whole_bits) const;
 
  private:
+  bool is_whole() const { return size_ == whole_.rows.count; }
+
   const Block& whole_;
   int64_t size_;
   std::vector<uint16_t> places_;
