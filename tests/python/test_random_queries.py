@@ -1,0 +1,85 @@
+"""Random queries over random tables, with duckdb as the judge. QUORVANE_SEEDS=100:200 looks further."""
+
+import contextlib
+import os
+import random
+
+import duckdb
+import pyarrow as pa
+import pytest
+import vrel_probe as p
+from random_queries import SCHEMA, Queries, random_rows
+
+SEEDS = range(*map(int, os.environ.get("QUORVANE_SEEDS", "0:8").split(":")))
+STORED_TYPES = {"int64": "Int64", "double": "Float64", "string": "String", "bool": "Bool", "date32[day]": "Date"}
+STORED_TYPES["timestamp[us]"] = "Timestamp"
+
+
+def fill(table, rng, count):
+    """Spreads rows over row groups, side files and memory, changes and deletes some, and returns what is left."""
+    rows = {}
+    while len(rows) < count:
+        first = len(rows)
+        new = random_rows(rng, range(first, min(count, first + rng.choice([1, count // 4 + 1, count // 2 + 1]))))
+        unsaved = len(new) == 1 and table.insert_unsaved(new[0])
+        rows |= zip([unsaved] if unsaved else table.insert(pa.Table.from_pylist(new, SCHEMA)), new)
+        if rng.random() < 0.5:
+            table.fold()
+    if rows and rng.random() < 0.7:
+        changes = {id: random_rows(rng, [rows[id]["id"]])[0] for id in rng.sample(list(rows), min(count // 5, 50))}
+        changes = {id: dict(rng.sample(list(row.items()), 3)) for id, row in changes.items()}
+        table.update(changes)
+        rows |= {id: rows[id] | change for id, change in changes.items()}
+        deleted = rng.sample(list(rows), count // 6)
+        table.delete(deleted)
+        rows = {id: rows[id] for id in rows.keys() - deleted}
+    return pa.Table.from_pylist(list(rows.values()), SCHEMA)
+
+
+def make_tables(directory, rng, sizes):
+    """Returns a session and a duckdb with the same tables."""
+    database, judge = p.Database(directory), duckdb.connect(config={"threads": 1})
+    for name, count in sizes.items():
+        table = database.create(name, {field.name: STORED_TYPES[str(field.type)] for field in SCHEMA})
+        judge.from_arrow(fill(table, rng, count)).create(name)
+    return database.session(), judge
+
+
+def rows_of(table, ordered):
+    """Returns rows that are equal if their cells are, NaN too."""
+    rows = list(map(repr, zip(*(column.to_pylist() for column in table.columns))))
+    return rows if ordered else sorted(rows)
+
+
+@contextlib.contextmanager
+def one_lane_and_tiny_sizes():
+    p.limit_lanes(1)
+    p.use_tiny_work_sizes(True)
+    try:
+        yield
+    finally:
+        p.limit_lanes(0)
+        p.use_tiny_work_sizes(False)
+
+
+def check(query, session, judge):
+    text = query.text.ours
+    try:
+        ours = session.sql(text)
+        ours.validate(full=True)
+        assert [(field.name, str(field.type)) for field in ours.schema] == session.describe(text)
+        theirs = judge.sql(query.text.theirs).to_arrow_table()
+        assert rows_of(ours, query.ordered) == rows_of(theirs, query.ordered)
+        with one_lane_and_tiny_sizes():
+            assert rows_of(session.sql(text, paths=False), True) == rows_of(ours, True)
+    except Exception as error:
+        error.add_note(f"ours:   {text}\ntheirs: {query.text.theirs}")
+        raise
+
+
+@pytest.mark.parametrize("seed", [pytest.param(SEEDS[0], marks=pytest.mark.sanitize), *SEEDS[1:]])
+def test_duckdb_agrees_on_the_whole_grammar(tmp_path, seed):
+    session, judge = make_tables(tmp_path, random.Random(seed), {"a": 48, "b": 22, "c": 7, "nothing": 0})
+    queries = Queries(seed, [*"aaaaaabbbbcc", "nothing"])
+    for _ in range(120):
+        check(queries.query(), session, judge)
