@@ -110,7 +110,7 @@ class Prober {
 
   /// Emits the result for one batch, and returns whether more is wanted.
   bool probe(const arrow::RecordBatch& batch, Emit emit) {
-    std::vector<uint32_t> matches = index_.first_matches(batch, streamed_.keys);
+    PoolVector<uint32_t> matches = index_.first_matches(batch, streamed_.keys);
     Cursor cursor;
     while (cursor.row < matches.size()) {
       work_.check_cancelled();

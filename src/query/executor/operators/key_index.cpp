@@ -164,8 +164,8 @@ KeyIndex::KeyIndex(const BatchPtr& batch, std::span<const int> keys, Work& work)
 
 KeyIndex::~KeyIndex() = default;
 
-std::vector<uint32_t> KeyIndex::first_matches(const arrow::RecordBatch& probe, std::span<const int> keys) const {
-  std::vector<uint32_t> rows(probe.num_rows());
+PoolVector<uint32_t> KeyIndex::first_matches(const arrow::RecordBatch& probe, std::span<const int> keys) const {
+  PoolVector<uint32_t> rows(probe.num_rows());
   lookup_->find(probe, keys, rows);
   for (uint32_t& row : rows) row = row == kNoRow ? kNoRow : first_[row];
   return rows;

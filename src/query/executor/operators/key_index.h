@@ -23,7 +23,7 @@ class KeyIndex {
   ~KeyIndex();
 
   /// Returns for each row of `probe` the first indexed row with its keys, or kNoRow.
-  std::vector<uint32_t> first_matches(const arrow::RecordBatch& probe, std::span<const int> keys) const;
+  PoolVector<uint32_t> first_matches(const arrow::RecordBatch& probe, std::span<const int> keys) const;
 
   /// Returns the next indexed row with the same keys as this one, or kNoRow.
   uint32_t next_match(uint32_t row) const { return next_.empty() ? kNoRow : next_[row]; }

@@ -57,14 +57,14 @@ class KeyedRows {
   }
 
   ArrayPtr have_rows(const arrow::RecordBatch& keys, bool negated) const {
-    std::vector<uint32_t> matches = index_.first_matches(keys, keys_);
+    PoolVector<uint32_t> matches = index_.first_matches(keys, keys_);
     BoolWriter found(matches.size());
     write_bits(found.words(), matches.size(), [&](size_t i) { return (matches[i] != kNoRow) != negated; });
     return found.finish();
   }
 
   ArrayPtr values(const arrow::RecordBatch& keys) const {
-    std::vector<uint32_t> matches = index_.first_matches(keys, keys_);
+    PoolVector<uint32_t> matches = index_.first_matches(keys, keys_);
     for (uint32_t& row : matches) {
       if (row != kNoRow && index_.next_match(row) != kNoRow) refuse_many_rows();
       if (row == kNoRow && missing_failure_) std::rethrow_exception(missing_failure_);
