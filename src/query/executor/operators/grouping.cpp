@@ -4,14 +4,13 @@
 #include <arrow/record_batch.h>
 
 #include <algorithm>
-#include <numeric>
 
 #include "base/numbers.h"
 #include "base/parallel.h"
 #include "data/array_writer.h"
 #include "data/take_rows.h"
-#include "query/executor/operators/aggregate_states.h"
 #include "query/executor/operators/columns.h"
+#include "query/executor/operators/folded_aggregates.h"
 #include "query/executor/operators/group_values.h"
 #include "query/executor/operators/partitioned_groups.h"
 #include "query/executor/operators/work_sizes.h"
@@ -23,27 +22,61 @@ constexpr uint64_t kBytesPerGroup = 112;
 
 /// Is what the aggregates need of one batch, beside its Parcel.
 struct Cargo {
-  std::vector<ArrayPtr> firsts;  // Has a cell for each entry, for each aggregate of the kind `first`.
-  std::vector<ArrayPtr> kept;    // Has a cell for each row, for each GroupValues.
-
-  // The folded aggregates get states if the batch has grouped itself, else values in the order of the sorted entries.
-  std::vector<std::unique_ptr<AggregateStates>> states;
-  PoolVector<uint32_t> state_of_place;
-  std::vector<ArrayPtr> values;
+  std::vector<ArrayPtr> firsts;  // Has a cell for each entry.
+  FoldedAggregates::Cargo folded;
+  std::vector<ArrayPtr> kept;  // Has a cell for each row.
 };
 
 struct Wave {
   std::vector<Parcel> parcels;
   std::vector<Cargo> cargo;
+
+  /// Counts the entries and rows that it holds.
+  uint64_t weight() const {
+    uint64_t weight = entry_count(parcels);
+    for (const Cargo& batch : cargo) weight += batch.kept.empty() ? 0 : batch.kept[0]->length();
+    return weight;
+  }
 };
 
 /// Is a piece of the result: the groups that one batch was the first to have.
 struct NewGroups {
   PoolVector<GroupId> ids;
   std::vector<ArrayPtr> firsts;
+  uint64_t bytes = 0;
 };
 
-/// Computes aggregates by keys. A key shows in the result as the value of its group's first row.
+GroupedValues grouped_values(const Parcel& parcel, const ArrayPtr& column) {
+  FixedWriter<GroupId> ids(arrow::uint32(), column->length());
+  parcel.groups_of_rows(std::span(ids.data(), column->length()));
+  const GroupedValues all{ids.finish(), with_plain_nulls(column)};
+  if (all.values->null_count() == 0) return all;
+  const PoolVector<uint32_t> rows = valid_rows(*all.values);
+  return {take_rows(*all.groups, rows), take_rows(*all.values, rows)};
+}
+
+NewGroups new_groups_of(const Parcel& parcel, std::span<const ArrayPtr> firsts) {
+  const PoolVector<uint32_t> entries = parcel.new_entries();
+  NewGroups groups{.ids = PoolVector<GroupId>(entries.size()), .bytes = entries.size() * kBytesPerGroup};
+  if (entries.empty()) return groups;
+  for (size_t i = 0; i < entries.size(); ++i) groups.ids[i] = parcel.group_of(entries[i]);
+  for (const ArrayPtr& column : firsts) {
+    groups.firsts.push_back(entries.size() == parcel.size() ? column : take_rows(*column, entries));
+    groups.bytes += text_bytes(*groups.firsts.back());
+  }
+  return groups;
+}
+
+/// Returns the place of an item in a list, to which it is added if it is new.
+template <class T>
+size_t place_in(std::vector<T>& list, const T& item) {
+  const size_t place = std::ranges::find(list, item) - list.begin();
+  if (place == list.size()) list.push_back(item);
+  return place;
+}
+
+/// Computes aggregates by keys. They are of three sorts: the values of first rows, which also show the keys, those
+/// that are folded, and those that keep values.
 class Aggregation {
  public:
   Aggregation(ArrowSchemaPtr input, std::span<const int> keys, std::vector<Aggregate> aggregates)
@@ -59,27 +92,30 @@ class Aggregation {
   }
 
   void read(const Stream& input, uint64_t enough, MemoryCharge& charge, Work& work) {
-    size_t wave_pieces = work_sizes().first_wave_pieces;
+    const WorkSizes& sizes = work_sizes();
+    size_t wave_pieces = sizes.first_wave_pieces;
     for (size_t done = 0; done < input.pieces && group_count_ < enough;) {
       const size_t pieces = std::min(wave_pieces, input.pieces - done);
       Wave wave = pack_wave(input, done, pieces, work);
+      const uint64_t weight = wave.weight();
+      if (weight > 0 && !groups_) start(entry_count(wave.parcels) * (input.pieces - done) / pieces);
+      if (weight > 0) add_wave(std::move(wave), charge, work);
       done += pieces;
-      uint64_t entries = entry_count(wave.parcels);
-      for (const Cargo& cargo : wave.cargo) entries += cargo.kept.empty() ? 0 : cargo.kept[0]->length();
-      const double waves = static_cast<double>(input.pieces - done + pieces) / pieces;
-      if (entries > 0) add_wave(wave, waves, charge, work);
-      // Pieces that bring few entries may come in larger waves, but the next ones may be unlike them.
-      const size_t fitting = work_sizes().wave_keys * pieces / std::max<uint64_t>(entries, 1);
-      wave_pieces = std::clamp(fitting, work_sizes().first_wave_pieces, work_sizes().most_wave_pieces);
+      // Light pieces may come in larger waves, but the next ones may be unlike them.
+      wave_pieces = std::clamp(sizes.wave_keys * pieces / (weight + 1), sizes.first_wave_pieces, sizes.most_wave_pieces);
     }
     if (!groups_) start(0);
-    if (keys_.empty() && found_.empty() && must_answer_) add_empty_group();
-    for (const auto& values : kept_) values->close(std::max<size_t>(groups_->id_limit(), 1), charge, work);
+    const size_t id_limit = std::max<size_t>(groups_->id_limit(), 1);
     groups_.reset();
+    for (const auto& values : kept_) values->close(id_limit, charge, work);
   }
 
-  /// Makes the input without rows one group if there are no keys.
-  void always_answer() { must_answer_ = true; }
+  /// Adds a group without rows, after `read` has found none.
+  void add_empty_group() {
+    NewGroups& group = found_.emplace_back(NewGroups{.ids = {0}});
+    for (int column : first_columns_) group.firsts.push_back(make_null_array(input_->field(column)->type(), 1));
+    folded_.grow(0, 1);
+  }
 
   size_t pieces() const { return found_.size(); }
 
@@ -90,7 +126,7 @@ class Aggregation {
       if (aggregates_[i].kind == AggregateKind::first)
         columns.push_back(groups.firsts[places_[i]]);
       else if (is_folded(aggregates_[i].kind))
-        columns.push_back(states_[places_[i]]->finish(groups.ids));
+        columns.push_back(folded_.finish(places_[i], groups.ids));
       else
         columns.push_back(kept_[places_[i]]->finish(aggregates_[i], groups.ids));
     }
@@ -100,13 +136,8 @@ class Aggregation {
  private:
   /// Returns the aggregate's place among those of its sort.
   size_t assign_place(const Aggregate& aggregate) {
-    auto place_in = [](auto& list, const auto& item) {
-      const size_t place = std::ranges::find(list, item) - list.begin();
-      if (place == list.size()) list.push_back(item);
-      return place;
-    };
     if (aggregate.kind == AggregateKind::first) return place_in(first_columns_, aggregate.column);
-    if (is_folded(aggregate.kind)) return place_in(folded_, aggregate);
+    if (is_folded(aggregate.kind)) return folded_.add(aggregate, input_type(aggregate));
     const bool is_count = aggregate.kind == AggregateKind::count_distinct;
     const size_t place = place_in(kept_columns_, std::pair(aggregate.column, is_count));
     if (place == kept_.size())
@@ -135,106 +166,33 @@ class Aggregation {
   }
 
   Cargo pack_cargo(const arrow::RecordBatch& batch, const Parcel& parcel) const {
-    Cargo cargo;
+    Cargo cargo{.folded = folded_.pack(batch, parcel)};
     for (int column : first_columns_) cargo.firsts.push_back(parcel.by_entry(batch.column(column)));
     for (const auto& [column, is_count] : kept_columns_) cargo.kept.push_back(batch.column(column));
-
-    std::vector<ArrayPtr> inputs;
-    for (const Aggregate& aggregate : folded_)
-      inputs.push_back(input_type(aggregate) ? folded_input(aggregate, batch.column(aggregate.column)) : nullptr);
-    if (parcel.local)
-      fold_batch(inputs, batch.num_rows(), parcel, cargo);
-    else
-      sort_inputs(inputs, parcel, cargo);
     return cargo;
-  }
-
-  void fold_batch(std::span<const ArrayPtr> inputs, size_t rows, const Parcel& parcel, Cargo& cargo) const {
-    const BatchGroups& local = *parcel.local;
-    for (size_t i = 0; i < folded_.size(); ++i) {
-      AggregateStates& states = *cargo.states.emplace_back(make_states(folded_[i], input_type(folded_[i])));
-      states.grow(0, local.slots);
-      if (local.slots == 1)
-        states.update_first(inputs[i].get(), rows);
-      else
-        states.update(0, local.slot_of_row, inputs[i].get(), 0);
-    }
-    cargo.state_of_place.resize(parcel.size());
-    for (size_t entry = 0; entry < parcel.size(); ++entry)
-      cargo.state_of_place[parcel.place_of(entry)] = local.slot_of(parcel.row_of(entry));
-  }
-
-  static void sort_inputs(std::span<const ArrayPtr> inputs, const Parcel& parcel, Cargo& cargo) {
-    for (size_t i = 0; i < inputs.size(); ++i) {
-      const size_t same = std::ranges::find(inputs, inputs[i]) - inputs.begin();
-      cargo.values.push_back(same < i ? cargo.values[same] : inputs[i] ? parcel.by_place(inputs[i]) : nullptr);
-    }
   }
 
   void start(uint64_t expected_entries) {
     groups_.emplace(layout_, keys_.empty() ? 0 : expected_entries);
-    for (const Aggregate& aggregate : folded_)
-      states_.push_back(make_states(aggregate, input_type(aggregate), groups_->partition_bits()));
+    folded_.start(groups_->partition_bits());
   }
 
-  void add_wave(Wave& wave, double waves, MemoryCharge& charge, Work& work) {
-    if (!groups_) start(entry_count(wave.parcels) * waves);
+  void add_wave(Wave wave, MemoryCharge& charge, Work& work) {
     groups_->add(wave.parcels, work, [&](const PartitionedGroups::Share& share) {
-      const Cargo& cargo = wave.cargo[share.parcel];
-      for (size_t i = 0; i < states_.size(); ++i) {
-        states_[i]->grow(share.partition, groups_->size_of(share.partition));
-        if (cargo.states.empty())
-          states_[i]->update(share.partition, share.groups, cargo.values[i].get(), share.first_place);
-        else
-          states_[i]->merge(share.partition, share.groups, *cargo.states[i], &cargo.state_of_place[share.first_place]);
-      }
+      folded_.grow(share.partition, groups_->size_of(share.partition));
+      folded_.fold(wave.cargo[share.parcel].folded, share);
     });
+    auto find_new = [&](size_t i) { return new_groups_of(wave.parcels[i], wave.cargo[i].firsts); };
+    for (NewGroups& groups : map_ordered(work, wave.parcels.size(), find_new)) {
+      if (groups.ids.empty()) continue;
+      charge.add(groups.bytes);
+      group_count_ += groups.ids.size();
+      found_.push_back(std::move(groups));
+    }
     for (size_t place = 0; place < kept_.size(); ++place) {
       auto batch = [&](size_t i) { return grouped_values(wave.parcels[i], wave.cargo[i].kept[place]); };
       kept_[place]->add(wave.parcels.size(), batch, charge, work);
     }
-    keep_new_groups(wave, charge, work);
-  }
-
-  static GroupedValues grouped_values(const Parcel& parcel, const ArrayPtr& column) {
-    FixedWriter<GroupId> ids(arrow::uint32(), column->length());
-    parcel.groups_of_rows(std::span(ids.data(), column->length()));
-    const GroupedValues all{ids.finish(), with_plain_nulls(column)};
-    if (all.values->null_count() == 0) return all;
-    const PoolVector<uint32_t> rows = valid_rows(*all.values);
-    return {take_rows(*all.groups, rows), take_rows(*all.values, rows)};
-  }
-
-  void keep_new_groups(Wave& wave, MemoryCharge& charge, Work& work) {
-    std::vector<NewGroups> pieces(wave.parcels.size());
-    std::vector<uint64_t> bytes(pieces.size());
-    parallel_for(work, pieces.size(), [&](size_t i) {
-      const Parcel parcel = std::move(wave.parcels[i]);
-      const Cargo cargo = std::move(wave.cargo[i]);
-      const PoolVector<uint32_t> entries = parcel.new_entries();
-      if (entries.empty()) return;
-      const bool all_are_new = entries.size() == parcel.size();
-      bytes[i] = entries.size() * kBytesPerGroup;
-      for (const ArrayPtr& column : cargo.firsts) {
-        pieces[i].firsts.push_back(all_are_new ? column : take_rows(*column, entries));
-        bytes[i] += text_bytes(*pieces[i].firsts.back());
-      }
-      pieces[i].ids.resize(entries.size());
-      for (size_t j = 0; j < entries.size(); ++j) pieces[i].ids[j] = parcel.group_of(entries[j]);
-    });
-    for (size_t i = 0; i < pieces.size(); ++i) {
-      if (pieces[i].ids.empty()) continue;
-      charge.add(bytes[i]);
-      group_count_ += pieces[i].ids.size();
-      found_.push_back(std::move(pieces[i]));
-    }
-  }
-
-  void add_empty_group() {
-    NewGroups& group = found_.emplace_back();
-    group.ids = {0};
-    for (int column : first_columns_) group.firsts.push_back(make_null_array(input_->field(column)->type(), 1));
-    for (const auto& states : states_) states->grow(0, 1);
   }
 
   const ArrowSchemaPtr input_;
@@ -242,11 +200,9 @@ class Aggregation {
   const KeyLayout layout_;
   const std::vector<Aggregate> aggregates_;
   std::vector<size_t> places_;
-  bool must_answer_ = false;
 
   std::vector<int> first_columns_;
-  std::vector<Aggregate> folded_;
-  std::vector<std::unique_ptr<AggregateStates>> states_;
+  FoldedAggregates folded_;
   std::vector<std::pair<int, bool>> kept_columns_;  // Tells for each whether only a distinct count is kept.
   std::vector<std::unique_ptr<GroupValues>> kept_;
 
@@ -273,8 +229,8 @@ Stream aggregate_rows(const Stream& input, std::span<const int> keys, std::span<
   arrow::FieldVector fields;
   for (const Aggregate& column : columns)
     fields.push_back(arrow::field("", aggregate_type(column, aggregation->input_type(column))));
-  aggregation->always_answer();
   aggregation->read(input, kNoLimit, charge, work);
+  if (keys.empty() && aggregation->pieces() == 0) aggregation->add_empty_group();
   return results_of(aggregation, arrow::schema(fields));
 }
 

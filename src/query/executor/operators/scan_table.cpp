@@ -14,13 +14,15 @@ Stream scan_table(SnapshotPtr snapshot, std::vector<int> columns, const Filter& 
     const Selection& piece = scan->pieces()[number];
     SegmentReader reader = scan->reader(piece);
     ArrowSchemaPtr encoded = schema;
-    scan->for_each_passing(piece, reader, [&](const Rows& rows) {
+    auto emit_rows = [&](const Rows& rows) {
       arrow::ArrayVector values;
       for (int column : columns) values.push_back(reader.values(column, rows));
       const BatchPtr batch = make_batch(encoded, rows.count, std::move(values));
       encoded = batch->schema();
       return emit(batch);
-    });
+    };
+    if (getenv("SMALL")) return scan->for_each_passing(piece, reader, emit_rows);
+    if (const Selection passing = scan->passing(piece, reader); passing.count > 0) emit_rows(passing.rows());
   };
   return {schema, scan->pieces().size(), std::move(produce)};
 }
