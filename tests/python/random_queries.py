@@ -67,6 +67,7 @@ class Queries:
         self.most_joins = most_joins
         self.named = {}  # Has the kinds of the columns of each WITH name.
         self.labels = (f"t{i}" for i in itertools.count())
+        self.aliases = (f"c{i}" for i in itertools.count(2))  # As sort keys they must not be names of sources.
 
     def pick(self, *choices):
         return self.rng.choice(choices)
@@ -321,7 +322,7 @@ class Queries:
         return items, ""
 
     def select(self, depth, kinds=None):
-        """Returns a SELECT without ORDER BY whose columns are c0, c1, …, of the given kinds if there are any."""
+        """Returns a SELECT without ORDER BY, with columns of the given kinds if there are any."""
         source = self.table() if kinds else self.source(depth, may_combine=True)
         for _ in range(min(self.pick(0, 0, 1, 1, 2), depth, self.most_joins)):
             source = self.join(source, depth - 1)
@@ -333,9 +334,10 @@ class Queries:
             items, rest = [self.value(source.columns, kind, 1) for kind in kinds], ""
         else:
             items, rest = self.items(source, subqueries)
-        named = joined([sql("{} AS c{}", item, i) for i, item in enumerate(items)])
+        aliases = [sql(next(self.aliases), kind=item.kind) for item in items]
+        named = joined([sql("{} AS {}", *pair) for pair in zip(items, aliases)])
         text = sql("SELECT {}{} FROM {}{}{}", "DISTINCT " * self.chance(0.15), named, source.text, where, rest)
-        return Relation(text, [sql("c{}", i, kind=item.kind) for i, item in enumerate(items)])
+        return Relation(text, aliases)
 
     def combination(self, depth):
         """Returns set operations. They group from the left, and with ALL a row is kept as often as the left has it."""
@@ -346,8 +348,9 @@ class Queries:
         for _ in range(self.rng.randint(1, 2)):
             op = self.pick("UNION", "UNION ALL", "INTERSECT", "EXCEPT", "INTERSECT ALL", "EXCEPT ALL")
             join = {"INTERSECT ALL": "SEMI", "EXCEPT ALL": "ANTI"}.get(op)
-            theirs = f"SELECT * FROM ({{0}}) l {join} JOIN ({{2}}) r ON {{3}}" if join else "({0}) {1} ({2})"
-            result.text = sql("{} {} {}", result.text, op, self.select(depth, kinds).text, same, theirs=theirs)
+            theirs = f"SELECT * FROM ({{0}}) l {join} JOIN ({{2}}) r({{4}}) ON {{3}}" if join else "({0}) {1} ({2})"
+            right = self.select(depth, kinds).text
+            result.text = sql("{} {} {}", result.text, op, right, same, joined(result.columns), theirs=theirs)
         self.named = named
         return result
 

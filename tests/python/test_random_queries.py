@@ -1,6 +1,7 @@
 """Random queries over random tables, with duckdb as the judge. QUORVANE_SEEDS=100:200 looks further."""
 
 import contextlib
+import datetime
 import os
 import random
 
@@ -8,11 +9,15 @@ import duckdb
 import pyarrow as pa
 import pytest
 import vrel_probe as p
-from random_queries import SCHEMA, Queries, random_rows
+from random_queries import COLUMNS, SCHEMA, Queries, random_rows
 
 SEEDS = range(*map(int, os.environ.get("QUORVANE_SEEDS", "0:8").split(":")))
 STORED_TYPES = {"int64": "Int64", "double": "Float64", "string": "String", "bool": "Bool", "date32[day]": "Date"}
 STORED_TYPES["timestamp[us]"] = "Timestamp"
+
+
+def plain(cell):
+    return str(cell) if isinstance(cell, datetime.date) else cell
 
 
 def fill(table, rng, count):
@@ -21,15 +26,16 @@ def fill(table, rng, count):
     while len(rows) < count:
         first = len(rows)
         new = random_rows(rng, range(first, min(count, first + rng.choice([1, count // 4 + 1, count // 2 + 1]))))
-        unsaved = len(new) == 1 and table.insert_unsaved(new[0])
+        unsaved = len(new) == 1 and table.insert_unsaved({name: plain(cell) for name, cell in new[0].items()})
         rows |= zip([unsaved] if unsaved else table.insert(pa.Table.from_pylist(new, SCHEMA)), new)
         if rng.random() < 0.5:
             table.fold()
     if rows and rng.random() < 0.7:
-        changes = {id: random_rows(rng, [rows[id]["id"]])[0] for id in rng.sample(list(rows), min(count // 5, 50))}
-        changes = {id: dict(rng.sample(list(row.items()), 3)) for id, row in changes.items()}
-        table.update(changes)
-        rows |= {id: rows[id] | change for id, change in changes.items()}
+        for name in rng.sample(list(COLUMNS), 4):
+            ids = sorted(rng.sample(list(rows), min(count // 5, 50)))
+            values = [row[name] for row in random_rows(rng, ids)]
+            table.set_column(ids, name, pa.array(values, SCHEMA.field(name).type))
+            rows |= {id: rows[id] | {name: value} for id, value in zip(ids, values)}
         deleted = rng.sample(list(rows), count // 6)
         table.delete(deleted)
         rows = {id: rows[id] for id in rows.keys() - deleted}
@@ -42,7 +48,7 @@ def make_tables(directory, rng, sizes):
     for name, count in sizes.items():
         table = database.create(name, {field.name: STORED_TYPES[str(field.type)] for field in SCHEMA})
         judge.from_arrow(fill(table, rng, count)).create(name)
-    return database.session(), judge
+    return p.Session(directory), judge
 
 
 def rows_of(table, ordered):
