@@ -87,7 +87,8 @@ BatchPtr scan(ProbeSnapshot& probe, std::vector<std::string> columns, PyObject* 
 
   Work work;
   if (streamed)
-    return collect(scan_table(probe.snapshot, spec.columns, spec.filter, {}, work), work, offset, spec.limit);
+    return collect(scan_table(probe.snapshot, spec.columns, spec.filter, {}, ScanBatches::small, work), work, offset,
+                   spec.limit);
   if (!top_by.empty()) {
     const auto top = top_rows(Scan(snapshot, spec.filter, {}, work), keys_of(top_by, *snapshot.schema), spec.limit);
     return gather(snapshot, top, spec.columns, work);

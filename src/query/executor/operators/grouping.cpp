@@ -102,7 +102,8 @@ class Aggregation {
       if (weight > 0) add_wave(std::move(wave), charge, work);
       done += pieces;
       // Light pieces may come in larger waves, but the next ones may be unlike them.
-      wave_pieces = std::clamp(sizes.wave_keys * pieces / (weight + 1), sizes.first_wave_pieces, sizes.most_wave_pieces);
+      wave_pieces =
+          std::clamp(sizes.wave_keys * pieces / (weight + 1), sizes.first_wave_pieces, sizes.most_wave_pieces);
     }
     if (!groups_) start(0);
     const size_t id_limit = std::max<size_t>(groups_->id_limit(), 1);

@@ -6,11 +6,12 @@
 
 namespace quorvane {
 
-Stream scan_table(SnapshotPtr snapshot, std::vector<int> columns, const Filter& filter, RowTest test, Work& work) {
+Stream scan_table(SnapshotPtr snapshot, std::vector<int> columns, const Filter& filter, RowTest test,
+                  ScanBatches batches, Work& work) {
   auto scan = std::make_shared<const Scan>(*snapshot, filter, std::move(test), work);
   ArrowSchemaPtr schema = schema_of_columns(*snapshot->schema, columns);
   // The snapshot is captured because the scan only borrows it.
-  auto produce = [snapshot, scan, schema, columns = std::move(columns)](size_t number, Emit emit) {
+  auto produce = [snapshot, scan, schema, batches, columns = std::move(columns)](size_t number, Emit emit) {
     const Selection& piece = scan->pieces()[number];
     SegmentReader reader = scan->reader(piece);
     ArrowSchemaPtr encoded = schema;
@@ -21,7 +22,7 @@ Stream scan_table(SnapshotPtr snapshot, std::vector<int> columns, const Filter& 
       encoded = batch->schema();
       return emit(batch);
     };
-    if (getenv("SMALL")) return scan->for_each_passing(piece, reader, emit_rows);
+    if (batches == ScanBatches::small) return scan->for_each_passing(piece, reader, emit_rows);
     if (const Selection passing = scan->passing(piece, reader); passing.count > 0) emit_rows(passing.rows());
   };
   return {schema, scan->pieces().size(), std::move(produce)};

@@ -8,8 +8,13 @@
 
 namespace quorvane {
 
-/// Returns columns of the rows that pass, in batches of some thousand rows and with a piece for each segment.
+enum class ScanBatches {
+  small,           // Have some thousand rows, which stay in the cache while expressions work on them.
+  whole_segments,  // Suit grouping, which gains from every repeated key within a batch.
+};
+
+/// Returns columns of the rows that pass, with a piece for each segment.
 /// Text may come as a dictionary, which is the same throughout a piece. The work must outlive the stream.
-Stream scan_table(SnapshotPtr, std::vector<int> columns, const Filter&, RowTest, Work&);
+Stream scan_table(SnapshotPtr, std::vector<int> columns, const Filter&, RowTest, ScanBatches, Work&);
 
 }  // namespace quorvane

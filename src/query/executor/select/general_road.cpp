@@ -31,6 +31,7 @@ Relation Execution::general_road(const BoundSelect& select, const Slots& wanted)
   const Slots after_windows = united(united(after_distinct, select.distinct), slots_read(select.after_windows));
   const Slots after_grouping = grouping ? united(after_windows, slots_read(grouping->having)) : after_windows;
 
+  if (grouping || !select.distinct.empty()) place_.batches = ScanBatches::whole_segments;
   Relation rows = join_sources(select, grouping ? united(after_grouping, grouping->keys) : after_grouping);
   if (grouping) {
     group(rows, grouping->keys, grouping->aggregates, after_grouping);

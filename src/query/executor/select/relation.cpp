@@ -13,7 +13,6 @@
 #include "query/executor/expressions/evaluate.h"
 #include "query/executor/expressions/logic.h"
 #include "query/executor/operators/collect.h"
-#include "query/executor/operators/scan_table.h"
 #include "query/executor/operators/sort_rows.h"
 
 namespace quorvane {
@@ -209,7 +208,7 @@ Stream Relation::take_stream() {
   if (depth_ > kDeepestStream) columns();
   if (auto* scan = std::get_if<TableScan>(&rows_))
     return scan_table(scan->snapshot, scan->columns, scan->filter, row_test(scan->rest, scan->id_slot, place_->work),
-                      place_->work);
+                      place_->batches, place_->work);
   if (auto* held = std::get_if<Columns>(&rows_))
     return stream_of(make_batch(schema(slots_), held->rows, std::move(held->arrays)));
   return std::move(std::get<Stream>(rows_));

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "query/executor/expressions/scope.h"
-#include "query/executor/operators/stream.h"
+#include "query/executor/operators/scan_table.h"
 #include "query/executor/select/bound_select.h"
 
 namespace quorvane {
@@ -42,7 +42,8 @@ struct Computation {
 struct Workplace {
   const SlotTable& slots;
   Work& work;
-  MemoryCharge charge{work.memory};  // Holds groups and the pairs of joins.
+  MemoryCharge charge{work.memory};          // Holds groups and the pairs of joins.
+  ScanBatches batches = ScanBatches::small;  // Changes once a step that groups is waiting for rows.
 };
 
 class Relation {

@@ -84,7 +84,9 @@ Relation Execution::open_shared(SharedRows& shared, const Slots& columns) {
 
 Relation Execution::combine(const SetOperations& sets, const Slots& columns, const Slots& wanted) {
   auto only_appends = [](const SetBranch& branch) { return branch.set_operator == SetOperator::unite && branch.all; };
-  const Slots& kept = std::ranges::all_of(sets.branches, only_appends) ? wanted : columns;
+  const bool compares_rows = !std::ranges::all_of(sets.branches, only_appends);
+  if (compares_rows) place_.batches = ScanBatches::whole_segments;
+  const Slots& kept = compares_rows ? columns : wanted;
   auto open_branch = [&](const SetBranch& branch) {
     Slots own;
     for (Slot slot : kept) own.push_back(branch.columns[slot - columns.front()]);
