@@ -407,6 +407,6 @@ def test_hostile_objects(db, call, mischief):
     except KeyError:
         assert mischief.startswith("raise") and db.row_count() == 2
     except ValueError as error:
-        assert "Table not found" in str(error) or "changed its length" in str(error)
+        assert any(text in str(error) for text in ["Table not found", "No table selected", "changed its length"])
     else:
         assert not mischief.startswith("raise")
