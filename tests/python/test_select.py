@@ -18,7 +18,7 @@ QUERIES = [
     "SELECT city, x * 2 AS twice FROM t WHERE k < 40 AND LENGTH(note) > 3",
     "SELECT k, note FROM t WHERE x > 900 LIMIT 50 OFFSET 7000",
     "SELECT k, city FROM t ORDER BY x DESC, note LIMIT 20 OFFSET 3",
-    "SELECT note FROM t WHERE k < 300 ORDER BY k * -1, city NULLS FIRST",
+    "SELECT note FROM t WHERE k < 300 ORDER BY ABS(k - 150), city NULLS FIRST",
     "SELECT COUNT(x), SUM(k), SUM(x / 3), MIN(note), COUNT(DISTINCT k) FROM t WHERE city <> 'c3'",
     "SELECT city, note, AVG(x), COLLECT_LIST(k) FROM t WHERE k < 900 GROUP BY city HAVING COUNT(*) > 9",
     "SELECT k, city, SUM(x) AS s FROM t GROUP BY k, city",
