@@ -10,7 +10,7 @@
 namespace quorvane {
 namespace {
 
-constexpr size_t kReserve = 512 << 10;
+constexpr size_t kReserve = 256 << 10;
 
 /// Returns the address below which the stack of the calling thread must not grow.
 uintptr_t lowest_address_in_use() {
@@ -25,7 +25,7 @@ uintptr_t lowest_address_in_use() {
   pthread_attr_getstack(&attributes, &lowest, &size);
   pthread_attr_destroy(&attributes);
 #endif
-  return reinterpret_cast<uintptr_t>(lowest) + std::min(kReserve, size / 4);
+  return reinterpret_cast<uintptr_t>(lowest) + std::min(kReserve, size / 8);
 }
 
 }  // namespace

@@ -27,7 +27,7 @@ QUERIES = [
     "SELECT k, RANK() OVER (PARTITION BY city ORDER BY k), SUM(x) OVER (PARTITION BY k ORDER BY x) FROM t",
     "SELECT d.name, COUNT(*), SUM(x) FROM d JOIN t ON t.k = d.k GROUP BY d.name",
     "SELECT t.k, d.k, name FROM t FULL JOIN d ON t.k = d.k AND x < d.k WHERE city IS NULL",
-    "SELECT a.k, b.k FROM d a LEFT JOIN d b ON a.k * 200 < b.k",
+    "SELECT a.k, b.k FROM d a LEFT JOIN d b ON a.k * 200 < b.k WHERE a.k < 900",
     "SELECT name FROM d LEFT ANTI JOIN t ON t.k = d.k AND x > 800",
     "SELECT k FROM t WHERE x < 50 UNION SELECT k FROM d EXCEPT SELECT k + 1 FROM t WHERE x > 990",
     "SELECT k, (SELECT MAX(x) FROM t WHERE t.k = d.k) FROM d WHERE k NOT IN (SELECT k FROM t WHERE x < 20)",

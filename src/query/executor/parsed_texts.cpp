@@ -1,6 +1,8 @@
 #include "query/executor/parsed_texts.h"
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <mutex>
 #include <string>
 
@@ -36,6 +38,12 @@ class ParsedTexts {
     return *texts;
   }
 
+  /// Tells whether the text has probably been here lately. Most never come again, and are not worth lock and room.
+  bool comes_again(std::string_view text) {
+    const size_t hash = std::hash<std::string_view>{}(text);
+    return recent_hashes_[hash % recent_hashes_.size()].exchange(hash, std::memory_order_relaxed) == hash;
+  }
+
   std::shared_ptr<const ParsedText> find(std::string_view text) {
     std::lock_guard lock(mutex_);
     auto* found = cache_.find(text);
@@ -48,6 +56,7 @@ class ParsedTexts {
   }
 
  private:
+  std::array<std::atomic<size_t>, 4096> recent_hashes_{};
   std::mutex mutex_;
   BoundedCache<std::string_view, std::shared_ptr<const ParsedText>> cache_{kCacheBytes};  // Keys lie in their values.
 };
@@ -55,13 +64,15 @@ class ParsedTexts {
 }  // namespace
 
 StatementList parsed_statements(std::string_view text) {
-  auto parsed = ParsedTexts::of_process().find(text);
+  ParsedTexts& texts = ParsedTexts::of_process();
+  const bool comes_again = texts.comes_again(text);
+  auto parsed = comes_again ? texts.find(text) : nullptr;
   if (!parsed) {
     auto fresh = std::make_shared<ParsedText>();
     fresh->statements = sql::parse_sql_statements(text);
-    if (!fresh->has_values()) {
+    if (comes_again && !fresh->has_values()) {
       fresh->text = text;
-      ParsedTexts::of_process().keep(fresh);
+      texts.keep(fresh);
     }
     parsed = std::move(fresh);
   }

@@ -1,4 +1,4 @@
-// Remembers the statements of the texts that ran last, for all sessions and threads of the process.
+// Remembers the statements of the texts that keep coming, for all sessions and threads of the process.
 #pragma once
 
 #include <memory>

@@ -94,7 +94,7 @@ bool recurses(const sql::Cte& cte) {
 struct RoundBinder {
   const sql::Cte& cte;
   WithPtr earlier;
-  TableNames* tables;
+  StatementMemo* memo;
   std::vector<TypePtr> types;
   ArrowSchemaPtr shown;
 
@@ -108,7 +108,7 @@ struct RoundBinder {
 
     BoundQuery round;
     const sql::SelectStatement& branch = *cte.body->as<sql::UnionStatement>()->rest.back().operand;
-    auto select = bind_select(branch, {tables, &round.slots, itself, nullptr, true}, ColumnsBy::position);
+    auto select = bind_select(branch, {memo, &round.slots, itself, nullptr, true}, ColumnsBy::position);
     check_types(*branch_schema(*select, round.slots));
     Slots columns = converted_output(*select, types, round.slots);
     for (size_t i = 0; i < columns.size(); ++i) select->output[i].slot = columns[i];
@@ -147,7 +147,7 @@ std::shared_ptr<BoundSelect> bind_recursion(const sql::Cte& cte, const Surroundi
 
   arrow::FieldVector shown;
   for (size_t i = 0; i < names.size(); ++i) shown.push_back(arrow::field(names[i].name, anchor.types[i]));
-  RoundBinder bind_round{cte, surroundings.with, surroundings.tables, anchor.types, arrow::schema(std::move(shown))};
+  RoundBinder bind_round{cte, surroundings.with, surroundings.memo, anchor.types, arrow::schema(std::move(shown))};
   bind_round(nullptr);  // Finds its errors, and takes its snapshots, before the first row.
 
   Recursion recursion{cte.name, std::move(anchor.operations), body.rest.back().all, kNoLimit, std::move(bind_round)};

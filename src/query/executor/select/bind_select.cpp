@@ -71,7 +71,7 @@ void SelectBinder::bind(const sql::SelectStatement& statement, ColumnsBy columns
 
 void SelectBinder::bind_matching(const TableRef& table, const sql::ExprPtr& where,
                                  std::span<const sql::ExprPtr> values) {
-  add_stored_table(surroundings_.tables->stored_table(table), {table.name, table.name});
+  add_stored_table(surroundings_.memo->stored_table(table), {table.name, table.name});
   bind_where(where);
   select_->output.push_back({std::string(kIdColumnName), select_->sources.front().columns.front()});
   for (const sql::ExprPtr& value : values) select_->output.push_back({"expr", bind_slot(*value, Clause::rows)});
@@ -140,6 +140,7 @@ Slot SelectBinder::bind_slot(const sql::SqlExpr& expr, Clause clause, Place plac
 }
 
 BoundPtr SelectBinder::bind_outside(const sql::SqlExpr& expr, Clause clause) {
+  check_stack_room();
   if (clause >= Clause::item)
     if (auto slot = find_computed(expr, clause)) return slots().reading(*slot);
 

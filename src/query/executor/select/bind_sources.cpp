@@ -28,13 +28,13 @@ bool only_selects_and_filters(const BoundQuery& query) {
 
 void SelectBinder::bind_from(const sql::SelectStatement& statement, const TableRef* from) {
   if (from) {
-    add_stored_table(surroundings_.tables->stored_table(*from), {from->name, from->name});
+    add_stored_table(surroundings_.memo->stored_table(*from), {from->name, from->name});
   } else if (statement.from) {
     bind_source(*statement.from);
   } else if (select_->only_counts_table || !statement.joins.empty()) {
     const Session& session = surroundings_.context().session;
     TableRef current = session.current_table().value_or(TableRef{session.current_database(), "default"});
-    add_stored_table(surroundings_.tables->stored_table(current), {current.name, current.name});
+    add_stored_table(surroundings_.memo->stored_table(current), {current.name, current.name});
   } else {
     static const ArrowSchemaPtr schema = arrow::schema({arrow::field("_dummy", arrow::int64())});
     FixedWriter<int64_t> zero(arrow::int64(), 1);
@@ -61,9 +61,9 @@ void SelectBinder::bind_named_table(const sql::NamedTable& table) {
   NamedSource named{table.alias.value_or(table.table), table.table};
   if (const WithQuery* query = find_with_query(surroundings_.with, table.table))
     return bind_with_query(*query, std::move(named));
-  auto found = surroundings_.tables->find(table.table);
+  auto found = surroundings_.memo->find(table.table);
   if (auto* stored = std::get_if<StoredTable>(&found)) return add_stored_table(std::move(*stored), std::move(named));
-  bind_view(*std::get<TableNames::View>(found), std::move(named));
+  bind_view(*std::get<StatementMemo::View>(found), std::move(named));
 }
 
 void SelectBinder::bind_with_query(const WithQuery& query, NamedSource named) {
@@ -71,23 +71,23 @@ void SelectBinder::bind_with_query(const WithQuery& query, NamedSource named) {
   if (!only_reader && !query.shared) {
     auto shared = std::make_shared<SharedRows>();
     BoundQuery& body = shared->query.emplace();
-    body.select = bind_with_body(query, {surroundings_.tables, &body.slots});
+    body.select = bind_with_body(query, {surroundings_.memo, &body.slots});
     shared->is_read.resize(body.select->output.size());
     query.schema = output_schema(*body.select, body.slots);
     query.melts = only_selects_and_filters(body);
     query.shared = std::move(shared);
   }
   if (only_reader || query.melts)
-    return add_derived_table(bind_with_body(query, {surroundings_.tables, surroundings_.slots}), std::move(named));
+    return add_derived_table(bind_with_body(query, {surroundings_.memo, surroundings_.slots}), std::move(named));
   add_shared_rows(query.shared, *query.schema, std::move(named));
 }
 
 void SelectBinder::bind_view(const sql::SelectStatement& view, NamedSource named) {
-  auto& open_views = surroundings_.tables->open_views;
+  auto& open_views = surroundings_.memo->open_views;
   if (std::ranges::count(open_views, &view))
     throw Error{ErrorKind::invalid_input, "View '", named.table, "' is made of itself; drop it and create it anew"};
   open_views.push_back(&view);
-  SelectPtr select = bind_select(view, {surroundings_.tables, surroundings_.slots});
+  SelectPtr select = bind_select(view, {surroundings_.memo, surroundings_.slots});
   open_views.pop_back();
   add_derived_table(std::move(select), std::move(named));
 }

@@ -36,7 +36,7 @@ std::unique_ptr<SelectBinder> SelectBinder::enter_subquery(Clause clause, std::v
     return found && *found ? std::optional(slots().reading(uses.back().value)) : found;
   };
   auto inner = std::make_unique<SelectBinder>(
-      Surroundings{surroundings_.tables, surroundings_.slots, surroundings_.with, std::move(outer), true});
+      Surroundings{surroundings_.memo, surroundings_.slots, surroundings_.with, std::move(outer), true});
   inner->outer_uses_ = &uses;
   return inner;
 }
@@ -53,7 +53,7 @@ BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectSta
   }
 
   auto answer =
-      uses.empty() ? surroundings_.tables->answer_of(statement, surroundings_.with) : std::make_shared<Answer>();
+      uses.empty() ? surroundings_.memo->answer_of(statement, surroundings_.with) : std::make_shared<Answer>();
   BoundPtr answered = subquery.tested ? make_in_answer(subquery.tested, answer, slots()[value].type, subquery.negated)
                                       : make_answer(answer, type);
   if (uses.empty()) {
@@ -116,7 +116,7 @@ CorrelatedSubquery::Repeated SelectBinder::repeat(const sql::SelectStatement& st
     repeated.outer_values.push_back(use.value);
     types.push_back(slots()[use.value].type);
   }
-  repeated.bind = [&statement, uses = std::move(uses), types = std::move(types), tables = surroundings_.tables,
+  repeated.bind = [&statement, uses = std::move(uses), types = std::move(types), memo = surroundings_.memo,
                    with = surroundings_.with](const std::vector<ArrayPtr>& values) {
     OuterNames outer = [&](const sql::Name& name, LabelFit fit) -> std::optional<BoundPtr> {
       for (size_t i = 0; i < uses.size(); ++i)
@@ -125,7 +125,7 @@ CorrelatedSubquery::Repeated SelectBinder::repeat(const sql::SelectStatement& st
       return std::nullopt;
     };
     BoundQuery query;
-    query.select = bind_select(statement, {tables, &query.slots, with, std::move(outer), true});
+    query.select = bind_select(statement, {memo, &query.slots, with, std::move(outer), true});
     return query;
   };
   return repeated;

@@ -13,7 +13,7 @@
 #include "query/executor/expressions/bind.h"
 #include "query/executor/select/query.h"
 #include "query/executor/select/source_columns.h"
-#include "query/executor/select/table_names.h"
+#include "query/executor/select/statement_memo.h"
 
 namespace quorvane {
 
@@ -23,13 +23,13 @@ using OuterNames = std::function<std::optional<BoundPtr>(const sql::Name&, Label
 
 /// Is what a SELECT knows of the place where it stands.
 struct Surroundings {
-  TableNames* tables;
+  StatementMemo* memo;
   SlotTable* slots;
   WithPtr with = nullptr;
   OuterNames outer = nullptr;
   bool may_repeat = false;  // It is inside a subquery or a recursion, and so may be bound and run many times.
 
-  QueryContext& context() const { return tables->context(); }
+  QueryContext& context() const { return memo->context(); }
 };
 
 /// Binds a SELECT, a set operation, or WITH around one of them.

@@ -40,21 +40,19 @@ BatchPtr run_bound_query(const BoundQuery& query, const Slots& slots, QueryConte
 
 Relation Execution::open(const BoundSelect& select, const Slots& wanted) {
   check_stack_room();
-  std::optional<Relation> rows = try_paths({select, *this});
-  if (!rows) rows = general_road(select, wanted);
-  context_.record_execution_stage(kGeneralStage);
-  return std::move(*rows);
+  if (std::optional<Relation> rows = try_paths({select, *this})) return std::move(*rows);
+  return general_road(select, wanted);
 }
 
 void Execution::project(Relation& rows, const Slots& slots) {
-  if (!std::ranges::all_of(slots, [&](Slot slot) { return rows.has(slot); })) provide(rows, slots, {});
+  if (!rows.has_all(slots)) provide(rows, slots, {});
   rows.keep(slots);
 }
 
 /// Computes what is missing of the slots needed `now`, and drops all that neither they nor the later ones need.
 void Execution::provide(Relation& rows, const Slots& now, const Slots& later) {
   auto at_hand = [&](Slot slot) { return rows.has(slot); };
-  Slots missing = place_.slots.reach(now, at_hand);
+  Slots missing = run_.slots.reach(now, at_hand);
   std::erase_if(missing, at_hand);
   std::vector<Computation> computations = computations_of(std::move(missing));
 
@@ -66,7 +64,7 @@ void Execution::provide(Relation& rows, const Slots& now, const Slots& later) {
 }
 
 std::vector<Computation> Execution::computations_of(Slots slots) {
-  const SlotTable& table = place_.slots;
+  const SlotTable& table = run_.slots;
   std::vector<Computation> computations;
   for (auto next = slots.begin(); next != slots.end();) {
     const SlotDefinition& definition = table[*next];
@@ -74,7 +72,7 @@ std::vector<Computation> Execution::computations_of(Slots slots) {
     auto end = definition.json_path ? std::stable_partition(next, slots.end(), same_documents) : next + 1;
     if (!definition.subquery)
       computations.push_back(
-          {{next, end}, evaluating({next, end}, table, place_.work), definition.expression->needs_all_rows()});
+          {{next, end}, evaluating({next, end}, table, run_.work), definition.expression->needs_all_rows()});
     else if (std::holds_alternative<CorrelatedSubquery::Keyed>(definition.subquery->way))
       computations.push_back(look_up(*next, *definition.subquery));
     else
@@ -87,12 +85,11 @@ std::vector<Computation> Execution::computations_of(Slots slots) {
 void Execution::filter(Relation& rows, const Conditions& conditions, const Slots& later) {
   Conditions rest;
   for (const BoundPtr& condition : conditions)
-    if (!rows.push_down(*condition)) rest.push_back(condition);
+    if (!rows.push_down(condition)) rest.push_back(condition);
 
   // What a condition needs computed is computed only for the rows that those before it have left.
   auto is_ready = [&](const BoundPtr& condition) {
-    return !condition->needs_all_rows() &&
-           std::ranges::all_of(columns_read(*condition), [&](Slot slot) { return rows.has(slot); });
+    return !condition->needs_all_rows() && rows.has_all(columns_read(*condition));
   };
   for (auto next = rest.begin(); next != rest.end();) {
     provide(rows, columns_read(**next), united(later, slots_read({next, rest.end()})));
@@ -104,7 +101,7 @@ void Execution::filter(Relation& rows, const Conditions& conditions, const Slots
 
 /// Returns the columns that the later slots are, or are made from.
 Slots Execution::needed(const Relation& rows, Slots later) const {
-  Slots reached = place_.slots.reach(std::move(later), [&](Slot slot) { return rows.has(slot); });
+  Slots reached = run_.slots.reach(std::move(later), [&](Slot slot) { return rows.has(slot); });
   Slots kept = rows.slots();
   std::erase_if(kept, [&](Slot slot) { return !std::ranges::binary_search(reached, slot); });
   return kept;
@@ -114,7 +111,7 @@ Slots Execution::needed(const Relation& rows, Slots later) const {
 Slots Execution::reached(const Slots& candidates, const Slots& later) const {
   Slots sorted = united(candidates, {});
   auto is_candidate = [&](Slot slot) { return std::ranges::binary_search(sorted, slot); };
-  Slots found = place_.slots.reach(later, is_candidate);
+  Slots found = run_.slots.reach(later, is_candidate);
   std::erase_if(found, std::not_fn(is_candidate));
   return found;
 }

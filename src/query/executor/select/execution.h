@@ -18,10 +18,10 @@ ArrayPtr subquery_answer(const BoundSelect&, SubqueryUse, const SlotTable&, Quer
 /// Must outlive the relations that it returns.
 class Execution {
  public:
-  Execution(const SlotTable& slots, QueryContext& context) : context_(context), place_{slots, context} {}
+  Execution(const SlotTable& slots, QueryContext& context) : context_(context), run_{slots, context} {}
 
   QueryContext& context() const { return context_; }
-  Workplace& place() { return place_; }
+  RunState& run_state() { return run_; }
 
   /// Returns the rows of the SELECT. Those of the wanted slots that it lacks can be computed from it.
   Relation open(const BoundSelect&, const Slots& wanted);
@@ -30,6 +30,8 @@ class Execution {
   void project(Relation&, const Slots&);
 
  private:
+  // Queries nest through the functions that open them. The steps stay out of those, to keep their frames small.
+
   // general_road.cpp
   Relation general_road(const BoundSelect&, const Slots& wanted);
   void group(Relation&, const Slots& keys, const std::vector<BoundAggregate>&, const Slots& later);
@@ -41,12 +43,15 @@ class Execution {
   Relation join_sources(const BoundSelect&, const Slots& later);
   Relation open_source(const BoundSource&, const Slots& later);
   Relation open_shared(SharedRows&, const Slots& columns);
+  [[gnu::noinline]] void join(Relation& left, Relation right, const BoundSource&, const Slots& later);
+  [[gnu::noinline]] void add_lateral_view(Relation&, const BoundSource&, const Slots& later);
+
+  // set_operations.cpp
   Relation combine(const SetOperations&, const Slots& columns, const Slots& wanted);
+  [[gnu::noinline]] Relation apply_from_left(std::span<const SetBranch>, std::span<Relation>);
   Relation unite_all(std::span<Relation>);
   Relation apply(SetOperator, bool all, Relation left, Relation right);
   Relation recurse(const Recursion&, const Slots& columns);
-  void join(Relation& left, const BoundSource&, const Slots& later);
-  void add_lateral_view(Relation&, const BoundSource&, const Slots& later);
 
   // execution.cpp
   void provide(Relation&, const Slots& now, const Slots& later);
@@ -57,11 +62,12 @@ class Execution {
 
   // subqueries.cpp
   Computation look_up(Slot, const CorrelatedSubquery&);
+  [[gnu::noinline]] Computation look_up(Slot, const CorrelatedSubquery&, Relation& inner);
   ArrayPtr aggregate_no_rows(const Grouping&, Slot value);
   Computation repeat(Slot, const CorrelatedSubquery&);
 
   QueryContext& context_;
-  Workplace place_;
+  RunState run_;
 };
 
 }  // namespace quorvane

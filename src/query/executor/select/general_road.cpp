@@ -7,6 +7,7 @@
 #include "base/numbers.h"
 #include "query/executor/operators/grouping.h"
 #include "query/executor/select/execution.h"
+#include "query/executor/select/paths.h"
 
 namespace quorvane {
 namespace {
@@ -22,7 +23,7 @@ Slots slots_of(const std::vector<SortKey>& keys) {
 Relation Execution::general_road(const BoundSelect& select, const Slots& wanted) {
   for (const AnsweredSubquery& subquery : select.subqueries)
     if (!subquery.answer->values)
-      subquery.answer->values = subquery_answer(*subquery.select, subquery.use, place_.slots, context_);
+      subquery.answer->values = subquery_answer(*subquery.select, subquery.use, run_.slots, context_);
 
   // Reaching through aggregates and windows, these lead to all that the earlier steps must bring.
   const Grouping* grouping = select.grouping ? &*select.grouping : nullptr;
@@ -52,10 +53,11 @@ Relation Execution::general_road(const BoundSelect& select, const Slots& wanted)
 
   // The query around may leave fewer rows, so what looks at all of them can't wait for it.
   auto needs_all_rows = [&](Slot slot) {
-    const BoundPtr& expression = place_.slots[slot].expression;
+    const BoundPtr& expression = run_.slots[slot].expression;
     return expression && expression->needs_all_rows();
   };
   if (std::ranges::any_of(wanted, needs_all_rows)) provide(rows, wanted, {});
+  context_.record_execution_stage(kGeneralStage);
   return rows;
 }
 
@@ -66,7 +68,7 @@ void Execution::group(Relation& rows, const Slots& keys, const std::vector<Bound
   results = reached(results, later);
 
   Slots inputs = keys;
-  for (Slot result : results) inputs = united(std::move(inputs), place_.slots[result].inputs);
+  for (Slot result : results) inputs = united(std::move(inputs), run_.slots[result].inputs);
   provide(rows, inputs, {});
 
   Slots columns = keys;
@@ -77,8 +79,8 @@ void Execution::group(Relation& rows, const Slots& keys, const std::vector<Bound
     Aggregate& call = calls.emplace_back(aggregate.call);
     if (call.kind != AggregateKind::count_rows) call.column = rows.position(call.column);
   }
-  Stream groups = aggregate_rows(rows.take_stream(), rows.positions(keys), calls, place_.charge, place_.work);
-  rows = Relation(place_, std::move(columns), std::move(groups));
+  Stream groups = aggregate_rows(rows.take_stream(), rows.positions(keys), calls, run_.charge, run_.work);
+  rows = Relation(run_, std::move(columns), std::move(groups));
 }
 
 void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& windows, const Slots& later) {
@@ -89,7 +91,7 @@ void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& wind
   if (results.empty()) return;
 
   Slots inputs;
-  for (Slot result : results) inputs = united(std::move(inputs), place_.slots[result].inputs);
+  for (Slot result : results) inputs = united(std::move(inputs), run_.slots[result].inputs);
   provide(rows, inputs, later);
 
   Slots columns = rows.slots();
@@ -101,16 +103,16 @@ void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& wind
   }
   BatchPtr batch = rows.batch();
   std::vector<ArrayPtr> arrays = batch->columns();
-  std::ranges::move(compute_windows(batch, calls, place_.work), std::back_inserter(arrays));
-  rows = Relation(place_, std::move(columns), std::move(arrays), batch->num_rows());
+  std::ranges::move(compute_windows(batch, calls, run_.work), std::back_inserter(arrays));
+  rows = Relation(run_, std::move(columns), std::move(arrays), batch->num_rows());
 }
 
 void Execution::keep_distinct(Relation& rows, const Slots& keys, const Slots& later, uint64_t enough) {
   if (keys.empty()) return;
   provide(rows, keys, later);
   Stream distinct =
-      distinct_rows(rows.take_stream(), rows.positions(united(keys, {})), place_.charge, place_.work, enough);
-  rows = Relation(place_, rows.slots(), std::move(distinct));
+      distinct_rows(rows.take_stream(), rows.positions(united(keys, {})), run_.charge, run_.work, enough);
+  rows = Relation(run_, rows.slots(), std::move(distinct));
 }
 
 void Execution::sort(Relation& rows, const std::vector<SortKey>& keys, uint64_t offset, uint64_t limit,

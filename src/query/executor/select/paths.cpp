@@ -33,7 +33,7 @@ bool counts_table(const SelectCall& call) { return call.query.only_counts_table 
 std::optional<Relation> count_from_metadata(const SelectCall& call) {
   FixedWriter<int64_t> count(arrow::int64(), 1);
   count[0] = only_table(call.query)->live_rows;
-  Relation rows(call.execution.place(), call.query.output_slots(), {count.finish()}, 1);
+  Relation rows(call.execution.run_state(), call.query.output_slots(), {count.finish()}, 1);
   rows.slice(call.query.offset, call.query.limit);
   return rows;
 }

@@ -13,7 +13,7 @@ class Question {
   Question(QueryContext& context, FunctionRef<SelectPtr(const Surroundings&)> bind) : context_(context) {
     do {
       query_ = {};
-      Surroundings surroundings{&tables_.emplace(context), &query_.slots};
+      Surroundings surroundings{&memo_.emplace(context), &query_.slots};
       for (const sql::Cte* cte : context.with) surroundings.with = enter_with(*cte, surroundings.with, context);
       query_.select = bind(surroundings);
     } while (!context.one_moment());
@@ -24,7 +24,7 @@ class Question {
 
  private:
   QueryContext& context_;
-  std::optional<TableNames> tables_;
+  std::optional<StatementMemo> memo_;
   BoundQuery query_;
 };
 

@@ -68,16 +68,16 @@ ArrayPtr SlotScope::values(int slot, const Rows& rows) const {
   return rows.count == array->length() ? array : take_rows(*array, rows);
 }
 
-Relation::Relation(Workplace& place, Slots slots, SnapshotPtr snapshot)
-    : place_(&place), slots_(std::move(slots)), rows_(TableScan{std::move(snapshot), slots_.front(), slots_}) {
+Relation::Relation(RunState& run, Slots slots, SnapshotPtr snapshot)
+    : run_(&run), slots_(std::move(slots)), rows_(TableScan{std::move(snapshot), slots_.front(), slots_}) {
   for (int& column : std::get<TableScan>(rows_).columns) column = column_of_slot(column, slots_.front());
 }
 
-Relation::Relation(Workplace& place, Slots slots, std::vector<ArrayPtr> arrays, int64_t rows)
-    : place_(&place), slots_(std::move(slots)), rows_(Columns{std::move(arrays), rows}) {}
+Relation::Relation(RunState& run, Slots slots, std::vector<ArrayPtr> arrays, int64_t rows)
+    : run_(&run), slots_(std::move(slots)), rows_(Columns{std::move(arrays), rows}) {}
 
-Relation::Relation(Workplace& place, Slots slots, Stream stream, std::initializer_list<const Relation*> inputs)
-    : place_(&place), slots_(std::move(slots)), rows_(std::move(stream)) {
+Relation::Relation(RunState& run, Slots slots, Stream stream, std::initializer_list<const Relation*> inputs)
+    : run_(&run), slots_(std::move(slots)), rows_(std::move(stream)) {
   for (const Relation* input : inputs) {
     depth_ = std::max(depth_, input->depth_ + 1);
     is_pairs_ |= input->is_pairs_;
@@ -85,6 +85,10 @@ Relation::Relation(Workplace& place, Slots slots, Stream stream, std::initialize
 }
 
 bool Relation::has(Slot slot) const { return std::ranges::find(slots_, slot) != slots_.end(); }
+
+bool Relation::has_all(const Slots& slots) const {
+  return std::ranges::all_of(slots, [&](Slot slot) { return has(slot); });
+}
 
 int Relation::position(Slot slot) const { return std::ranges::find(slots_, slot) - slots_.begin(); }
 
@@ -133,28 +137,25 @@ void Relation::append_in_blocks(const Computation& computation) {
   if (held.rows <= block_rows) {
     added = compute(0);
   } else {
-    const auto blocks = map_ordered(place_->work, divide_up(held.rows, block_rows), compute);
+    const auto blocks = map_ordered(run_->work, divide_up(held.rows, block_rows), compute);
     for (size_t i = 0; i < computation.slots.size(); ++i) {
       std::vector<ArrayPtr> parts;
       for (const auto& block : blocks) parts.push_back(block[i]);
-      added.push_back(concatenate(place_->slots[computation.slots[i]].type, parts, place_->work));
+      added.push_back(concatenate(run_->slots[computation.slots[i]].type, parts, run_->work));
     }
   }
   std::ranges::move(added, std::back_inserter(held.arrays));
   slots_.insert(slots_.end(), computation.slots.begin(), computation.slots.end());
 }
 
-bool Relation::push_down(const BoundExpr& condition) {
+bool Relation::push_down(const BoundPtr& condition) {
   auto* scan = std::get_if<TableScan>(&rows_);
-  std::optional<Filter> filter = scan ? condition.as_filter() : std::nullopt;
+  if (!scan) return false;
+  auto [filter, rest] = split_condition(condition);
   auto column_of = [&](Slot slot) { return has(slot) ? std::optional(scan->columns[position(slot)]) : std::nullopt; };
-  if (!filter || !name_columns(*filter, column_of)) return false;
-  if (filter->needs == Filter::Needs::any) {
-    scan->filter.parts.push_back(std::move(*filter));
-  } else {
-    std::ranges::move(filter->tests, std::back_inserter(scan->filter.tests));
-    std::ranges::move(filter->parts, std::back_inserter(scan->filter.parts));
-  }
+  if (rest || !name_columns(filter, column_of)) return false;
+  std::ranges::move(filter.tests, std::back_inserter(scan->filter.tests));
+  std::ranges::move(filter.parts, std::back_inserter(scan->filter.parts));
   return true;
 }
 
@@ -165,7 +166,7 @@ void Relation::filter(BoundPtr condition, Slots kept) {
     return keep(std::move(kept));
   }
   std::vector<int> from = positions(kept);
-  map_columns(std::move(kept), [condition, from, slots = slots_, &work = place_->work](Columns all) {
+  map_columns(std::move(kept), [condition, from, slots = slots_, &work = run_->work](Columns all) {
     Bitmap passing(all.rows, false);
     evaluate_mask(*condition, SlotScope(slots, all.arrays), {0, all.rows}, passing.words(), work);
     Columns passed{items_at(all.arrays, from), static_cast<int64_t>(count_bits(passing.words(), all.rows))};
@@ -182,7 +183,7 @@ void Relation::sort(std::vector<SortKey> keys, uint64_t offset, uint64_t limit) 
   if (keys.empty() || limit == 0) return slice(offset, limit);
   const uint64_t end = saturating_add(offset, limit);
   for (SortKey& key : keys) key.column = position(key.column);
-  Work& work = place_->work;
+  Work& work = run_->work;
   if (auto* table = std::get_if<TableScan>(&rows_); table && end < table->snapshot->live_rows) {
     std::vector<SortKey> by_column = keys;
     for (SortKey& key : by_column) key.column = table->columns[key.column];
@@ -207,8 +208,8 @@ void Relation::slice(uint64_t offset, uint64_t limit) {
 Stream Relation::take_stream() {
   if (depth_ > kDeepestStream) columns();
   if (auto* scan = std::get_if<TableScan>(&rows_))
-    return scan_table(scan->snapshot, scan->columns, scan->filter, row_test(scan->rest, scan->id_slot, place_->work),
-                      place_->batches, place_->work);
+    return scan_table(scan->snapshot, scan->columns, scan->filter, row_test(scan->rest, scan->id_slot, run_->work),
+                      run_->batches, run_->work);
   if (auto* held = std::get_if<Columns>(&rows_))
     return stream_of(make_batch(schema(slots_), held->rows, std::move(held->arrays)));
   return std::move(std::get<Stream>(rows_));
@@ -216,20 +217,20 @@ Stream Relation::take_stream() {
 
 Stream Relation::take_stream_to_hold() {
   Stream stream = take_stream();
-  return is_pairs_ ? charge_pairs(std::move(stream), place_->charge) : stream;
+  return is_pairs_ ? charge_pairs(std::move(stream), run_->charge) : stream;
 }
 
 BatchPtr Relation::batch(ArrowSchemaPtr fields) {
   Columns& held = columns();
   for (size_t i = 0; i < held.arrays.size(); ++i)
     if (ArrayPtr& array = held.arrays[i]; array->type_id() == arrow::Type::DICTIONARY)
-      array = concatenate(place_->slots[slots_[i]].type, {&array, 1}, place_->work);
+      array = concatenate(run_->slots[slots_[i]].type, {&array, 1}, run_->work);
   return make_batch(fields ? std::move(fields) : schema(slots_), held.rows, held.arrays);
 }
 
 ArrowSchemaPtr Relation::schema(const Slots& slots) const {
   arrow::FieldVector fields;
-  for (Slot slot : slots) fields.push_back(arrow::field("", place_->slots[slot].type));
+  for (Slot slot : slots) fields.push_back(arrow::field("", run_->slots[slot].type));
   return arrow::schema(std::move(fields));
 }
 
@@ -239,7 +240,7 @@ Relation::Columns& Relation::columns() {
 }
 
 void Relation::read(uint64_t offset, uint64_t limit) {
-  Work& work = place_->work;
+  Work& work = run_->work;
   if (auto* table = std::get_if<TableScan>(&rows_)) {
     Scan scan(*table->snapshot, table->filter, row_test(table->rest, table->id_slot, work), work);
     return hold(gather(*table->snapshot, find_rows(scan, offset, limit), table->columns, work));

@@ -39,7 +39,7 @@ struct Computation {
 };
 
 /// Is what all relations of one query refer to.
-struct Workplace {
+struct RunState {
   const SlotTable& slots;
   Work& work;
   MemoryCharge charge{work.memory};          // Holds groups and the pairs of joins.
@@ -49,13 +49,14 @@ struct Workplace {
 class Relation {
  public:
   /// Takes a slot for `_id` and one for each column of the table.
-  Relation(Workplace&, Slots, SnapshotPtr);
-  Relation(Workplace&, Slots, std::vector<ArrayPtr>, int64_t rows);
+  Relation(RunState&, Slots, SnapshotPtr);
+  Relation(RunState&, Slots, std::vector<ArrayPtr>, int64_t rows);
   /// Takes a stream that stands on these inputs, or on none that are still to run.
-  Relation(Workplace&, Slots, Stream, std::initializer_list<const Relation*> inputs = {});
+  Relation(RunState&, Slots, Stream, std::initializer_list<const Relation*> inputs = {});
 
   const Slots& slots() const { return slots_; }
   bool has(Slot) const;
+  bool has_all(const Slots&) const;
   int position(Slot) const;
   std::vector<int> positions(const Slots&) const;
 
@@ -69,7 +70,7 @@ class Relation {
   void extend(std::vector<Computation>);
 
   /// Lets the scan test the condition on the stored columns if it can, and tells whether it will.
-  bool push_down(const BoundExpr& condition);
+  bool push_down(const BoundPtr& condition);
 
   /// Leaves the rows for which a condition over its columns is true, and these columns of them.
   void filter(BoundPtr condition, Slots kept);
@@ -109,7 +110,7 @@ class Relation {
   void hold(const BatchPtr&);
   void map_columns(Slots, std::function<Columns(Columns)>);
 
-  Workplace* place_;
+  RunState* run_;
   Slots slots_;
   std::variant<TableScan, Stream, Columns> rows_;
   bool is_pairs_ = false;

@@ -82,15 +82,63 @@ class KeyedRows {
 };
 
 /// Tells for each row whether the two values are equal, or the opposite. It is never NULL.
-ArrayPtr are_equal(const BoundExpr& equality, const Slots& slots, const std::vector<ArrayPtr>& values, bool negated,
+ArrayPtr are_equal(const BoundExpr& equality, const std::vector<ArrayPtr>& values, bool negated,
                    Work& work) {
   const int64_t rows = values.front()->length();
   Bitmap equal(rows, false);
-  evaluate_mask(equality, SlotScope(slots, values), {0, rows}, equal.words(), work);
+  evaluate_mask(equality, BatchScope(values), {0, rows}, equal.words(), work);
   BoolWriter result(rows);
   write_bits(result.words(), rows, [&](size_t i) { return get_bit(equal.words(), i) != negated; });
   return result.finish();
 }
+
+/// Runs a subquery once for each combination of outer values that some rows have.
+class Runs {
+ public:
+  Runs(const CorrelatedSubquery& subquery, const Scope& scope, const Rows& rows, QueryContext& context)
+      : subquery_(subquery),
+        repeated_(std::get<CorrelatedSubquery::Repeated>(subquery.way)),
+        context_(context),
+        outer_(batch_of(repeated_.outer_values, scope, rows)),
+        groups_(number_groups(outer_, first_columns(outer_->num_columns()), context)) {}
+
+  [[gnu::noinline]] ArrayPtr answers() const {
+    std::vector<ArrayPtr> answers;
+    for (uint32_t row : groups_.first_rows) answers.push_back(run_for(row));
+    const TypePtr& type = subquery_.use == SubqueryUse::exists ? arrow::boolean() : repeated_.type;
+    return take_rows(*concatenate(type, answers, context_), groups_.group_of_row, context_);
+  }
+
+  [[gnu::noinline]] ArrayPtr memberships(const arrow::Array& tested) const {
+    std::vector<std::vector<uint32_t>> members(groups_.first_rows.size());
+    for (uint32_t row = 0; row < tested.length(); ++row) members[groups_.group_of_row[row]].push_back(row);
+    BoolWriter found(tested.length());
+    for (const std::vector<uint32_t>& rows : members) mark_members(tested, rows, run_for(rows.front()), found);
+    return found.finish();
+  }
+
+ private:
+  ArrayPtr run_for(uint32_t row) const {
+    context_.check_cancelled();
+    BoundQuery query = repeated_.bind(outer_->Slice(row, 1)->columns());
+    return subquery_answer(*query.select, subquery_.use, query.slots, context_);
+  }
+
+  [[gnu::noinline]] void mark_members(const arrow::Array& tested, std::span<const uint32_t> rows, ArrayPtr values,
+                                      BoolWriter& found) const {
+    BoundPtr is_in = make_in_answer(make_column(0, subquery_.tested->type()), std::make_shared<const Answer>(values),
+                                    repeated_.type, subquery_.negated);
+    Bitmap bits(rows.size(), false);
+    evaluate_mask(*is_in, BatchScope({take_rows(tested, rows)}), {0, std::ssize(rows)}, bits.words(), context_);
+    for_each_set_bit(bits.words(), rows.size(), [&](size_t i) { found.set(rows[i], true); });
+  }
+
+  const CorrelatedSubquery& subquery_;
+  const CorrelatedSubquery::Repeated& repeated_;
+  QueryContext& context_;
+  const BatchPtr outer_;
+  const RowGroups groups_;
+};
 
 }  // namespace
 
@@ -115,20 +163,23 @@ ArrayPtr subquery_answer(const BoundSelect& select, SubqueryUse use, const SlotT
 
 Computation Execution::look_up(Slot slot, const CorrelatedSubquery& subquery) {
   const auto& keyed = std::get<CorrelatedSubquery::Keyed>(subquery.way);
+  Slots columns = keyed.inner_keys;
+  if (subquery.use == SubqueryUse::scalar || keyed.select->grouping) columns.push_back(keyed.select->output.front().slot);
+  Relation inner = open(*keyed.select, columns);
+  project(inner, columns);
+  return look_up(slot, subquery, inner);
+}
+
+Computation Execution::look_up(Slot slot, const CorrelatedSubquery& subquery, Relation& inner) {
+  const auto& keyed = std::get<CorrelatedSubquery::Keyed>(subquery.way);
   const BoundSelect& select = *keyed.select;
   const Slot value = select.output.front().slot;
-  const TypePtr& type = place_.slots[value].type;
-  const bool needs_values = subquery.use == SubqueryUse::scalar || select.grouping;
-
-  Slots columns = keyed.inner_keys;
-  if (needs_values) columns.push_back(value);
-  Relation inner = open(select, columns);
-  project(inner, columns);
-  auto rows = std::make_shared<KeyedRows>(inner.batch(), keyed.inner_keys.size(), place_.work);
+  const TypePtr& type = run_.slots[value].type;
+  auto rows = std::make_shared<KeyedRows>(inner.batch(), keyed.inner_keys.size(), run_.work);
   if (select.grouping)
-    rows->set_value_of_no_rows([&] { return aggregate_no_rows(*select.grouping, value); }, type, place_.work);
+    rows->set_value_of_no_rows([&] { return aggregate_no_rows(*select.grouping, value); }, type, run_.work);
 
-  if (!needs_values)
+  if (inner.slots().size() == keyed.inner_keys.size())
     return computing(slot, [rows, &keyed, &subquery](const Scope& scope, const Rows& asked) {
       return rows->have_rows(*batch_of(keyed.outer_keys, scope, asked), subquery.negated);
     });
@@ -138,9 +189,9 @@ Computation Execution::look_up(Slot slot, const CorrelatedSubquery& subquery) {
   if (subquery.use == SubqueryUse::scalar) return computing(slot, values);
 
   BoundPtr equality = make_comparison(make_column(0, subquery.tested->type()), Comparator::equal, make_column(1, type));
-  return computing(slot, [values, equality, &subquery, &work = place_.work](const Scope& scope, const Rows& asked) {
+  return computing(slot, [values, equality, &subquery, &work = run_.work](const Scope& scope, const Rows& asked) {
     ArrayPtr tested = evaluate(*subquery.tested, scope, asked, work);
-    return are_equal(*equality, {0, 1}, {tested, values(scope, asked)}, subquery.negated, work);
+    return are_equal(*equality, {tested, values(scope, asked)}, subquery.negated, work);
   });
 }
 
@@ -148,45 +199,19 @@ Computation Execution::look_up(Slot slot, const CorrelatedSubquery& subquery) {
 ArrayPtr Execution::aggregate_no_rows(const Grouping& grouping, Slot value) {
   Slots inputs;
   for (const BoundAggregate& aggregate : grouping.aggregates)
-    inputs = united(std::move(inputs), place_.slots[aggregate.result].inputs);
+    inputs = united(std::move(inputs), run_.slots[aggregate.result].inputs);
   std::vector<ArrayPtr> empty;
-  for (Slot input : inputs) empty.push_back(make_null_array(place_.slots[input].type, 0));
-  Relation rows(place_, std::move(inputs), std::move(empty), 0);
+  for (Slot input : inputs) empty.push_back(make_null_array(run_.slots[input].type, 0));
+  Relation rows(run_, std::move(inputs), std::move(empty), 0);
   group(rows, {}, grouping.aggregates, {value});
   project(rows, {value});
   return rows.batch()->column(0);
 }
 
 Computation Execution::repeat(Slot slot, const CorrelatedSubquery& subquery) {
-  auto values = [&subquery, &type = place_.slots[slot].type, &context = context_](const Scope& scope,
-                                                                                  const Rows& asked) {
-    const auto& repeated = std::get<CorrelatedSubquery::Repeated>(subquery.way);
-    const BatchPtr outer = batch_of(repeated.outer_values, scope, asked);
-    const RowGroups groups = number_groups(outer, first_columns(outer->num_columns()), context);
-    auto run = [&](uint32_t row) {
-      context.check_cancelled();
-      BoundQuery query = repeated.bind(outer->Slice(row, 1)->columns());
-      return subquery_answer(*query.select, subquery.use, query.slots, context);
-    };
-
-    if (subquery.use != SubqueryUse::in) {
-      std::vector<ArrayPtr> answers;
-      for (uint32_t row : groups.first_rows) answers.push_back(run(row));
-      return take_rows(*concatenate(type, answers, context), groups.group_of_row, context);
-    }
-
-    std::vector<std::vector<uint32_t>> members(groups.first_rows.size());
-    for (uint32_t row = 0; row < asked.count; ++row) members[groups.group_of_row[row]].push_back(row);
-    const ArrayPtr tested = evaluate(*subquery.tested, scope, asked, context);
-    BoolWriter found(asked.count);
-    for (const std::vector<uint32_t>& rows : members) {
-      auto answer = std::make_shared<const Answer>(run(rows.front()));
-      BoundPtr is_in = make_in_answer(make_column(0, subquery.tested->type()), answer, repeated.type, subquery.negated);
-      Bitmap bits(rows.size(), false);
-      evaluate_mask(*is_in, SlotScope({0}, {take_rows(*tested, rows)}), {0, std::ssize(rows)}, bits.words(), context);
-      for_each_set_bit(bits.words(), rows.size(), [&](size_t i) { found.set(rows[i], true); });
-    }
-    return found.finish();
+  auto values = [&subquery, &context = context_](const Scope& scope, const Rows& asked) {
+    Runs runs(subquery, scope, asked, context);
+    return subquery.tested ? runs.memberships(*evaluate(*subquery.tested, scope, asked, context)) : runs.answers();
   };
   return computing(slot, values, true);
 }

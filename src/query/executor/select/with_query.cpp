@@ -1,10 +1,7 @@
-#include "query/executor/select/table_names.h"
+#include "query/executor/select/with_query.h"
 
-#include <algorithm>
-
-#include "data/storage_error.h"
+#include "base/strings.h"
 #include "query/tree/walk.h"
-#include "query/views.h"
 
 namespace quorvane {
 namespace {
@@ -49,28 +46,6 @@ const WithQuery* find_with_query(const WithPtr& innermost, std::string_view name
   const WithQuery* query = innermost.get();
   while (query && !equals_ignoring_case(query->cte.name, name)) query = query->earlier.get();
   return query;
-}
-
-std::variant<StoredTable, TableNames::View> TableNames::find(const std::string& name) {
-  auto known = std::ranges::find(known_, name, [](const auto& entry) -> const std::string& { return entry.first; });
-  if (known != known_.end()) return known->second;
-
-  TableRef table = context_.session.resolve(name);
-  if (SnapshotPtr snapshot = context_.snapshot(table))
-    return known_.emplace_back(name, StoredTable{std::move(table), std::move(snapshot)}).second;
-  if (View view = find_view(*context_.session.current_database(), name))
-    return known_.emplace_back(name, std::move(view)).second;
-  throw table_does_not_exist(name);
-}
-
-std::shared_ptr<Answer> TableNames::answer_of(const sql::SelectStatement& subquery, const WithPtr& with) {
-  return answers_.try_emplace({&subquery, with}, std::make_shared<Answer>()).first->second;
-}
-
-StoredTable TableNames::stored_table(const TableRef& table) const {
-  SnapshotPtr snapshot = context_.snapshot(table);
-  if (!snapshot) throw table_does_not_exist(table.name);
-  return {table, std::move(snapshot)};
 }
 
 }  // namespace quorvane

@@ -1,12 +1,8 @@
-// What the names in FROM mean: a WITH query, else a table, else a view. Within one statement a name keeps its meaning,
-// however often a part of the statement is bound.
+// The names that WITH gives to queries. They hide tables and views, and a query that nobody names is never bound.
 #pragma once
 
-#include <map>
 #include <memory>
-#include <string>
-#include <variant>
-#include <vector>
+#include <string_view>
 
 #include "query/executor/query_context.h"
 #include "query/executor/select/bound_select.h"
@@ -39,30 +35,5 @@ WithPtr enter_with(const sql::Cte&, WithPtr earlier, QueryContext&);
 
 /// Finds the innermost of that name, whatever its ASCII case.
 const WithQuery* find_with_query(const WithPtr&, std::string_view name);
-
-class TableNames {
- public:
-  using View = sql::Node<sql::SelectStatement>;
-
-  explicit TableNames(QueryContext& context) : context_(context) {}
-
-  QueryContext& context() const { return context_; }
-
-  /// Throws "Table '{}' does not exist" if it is neither.
-  std::variant<StoredTable, View> find(const std::string& name);
-  StoredTable stored_table(const TableRef&) const;
-
-  /// Returns the same answer each time for a subquery that names nothing outside, so that it runs only once even if the
-  /// query around it is bound again and again.
-  std::shared_ptr<Answer> answer_of(const sql::SelectStatement&, const WithPtr&);
-
-  /// Lists the views whose bodies are being bound.
-  std::vector<const sql::SelectStatement*> open_views;
-
- private:
-  QueryContext& context_;
-  std::vector<std::pair<std::string, std::variant<StoredTable, View>>> known_;
-  std::map<std::pair<const sql::SelectStatement*, WithPtr>, std::shared_ptr<Answer>> answers_;
-};
 
 }  // namespace quorvane
