@@ -32,7 +32,7 @@ Relation Execution::general_road(const BoundSelect& select, const Slots& wanted)
   const Slots after_windows = united(united(after_distinct, select.distinct), slots_read(select.after_windows));
   const Slots after_grouping = grouping ? united(after_windows, slots_read(grouping->having)) : after_windows;
 
-  if (grouping || !select.distinct.empty()) place_.batches = ScanBatches::whole_segments;
+  if (grouping || !select.distinct.empty()) run_.batches = ScanBatches::whole_segments;
   Relation rows = join_sources(select, grouping ? united(after_grouping, grouping->keys) : after_grouping);
   if (grouping) {
     group(rows, grouping->keys, grouping->aggregates, after_grouping);
@@ -110,8 +110,7 @@ void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& wind
 void Execution::keep_distinct(Relation& rows, const Slots& keys, const Slots& later, uint64_t enough) {
   if (keys.empty()) return;
   provide(rows, keys, later);
-  Stream distinct =
-      distinct_rows(rows.take_stream(), rows.positions(united(keys, {})), run_.charge, run_.work, enough);
+  Stream distinct = distinct_rows(rows.take_stream(), rows.positions(united(keys, {})), run_.charge, run_.work, enough);
   rows = Relation(run_, rows.slots(), std::move(distinct));
 }
 

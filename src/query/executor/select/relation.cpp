@@ -151,11 +151,16 @@ void Relation::append_in_blocks(const Computation& computation) {
 bool Relation::push_down(const BoundPtr& condition) {
   auto* scan = std::get_if<TableScan>(&rows_);
   if (!scan) return false;
-  auto [filter, rest] = split_condition(condition);
+  ArrayPtr same_for_all = constant_value(*condition);
+  std::optional<Filter> filter = (same_for_all ? make_constant(same_for_all) : condition)->as_filter();
   auto column_of = [&](Slot slot) { return has(slot) ? std::optional(scan->columns[position(slot)]) : std::nullopt; };
-  if (rest || !name_columns(filter, column_of)) return false;
-  std::ranges::move(filter.tests, std::back_inserter(scan->filter.tests));
-  std::ranges::move(filter.parts, std::back_inserter(scan->filter.parts));
+  if (!filter || !name_columns(*filter, column_of)) return false;
+  if (filter->needs == Filter::Needs::any) {
+    scan->filter.parts.push_back(std::move(*filter));
+  } else {
+    std::ranges::move(filter->tests, std::back_inserter(scan->filter.tests));
+    std::ranges::move(filter->parts, std::back_inserter(scan->filter.parts));
+  }
   return true;
 }
 

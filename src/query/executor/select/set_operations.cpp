@@ -71,7 +71,8 @@ Relation Execution::recurse(const Recursion& recursion, const Slots& columns) {
     if (seen) latest = seen->keep_new(latest, run_.work);
     if (latest->num_rows() == 0) break;
     if (std::ssize(rounds) == kMostRounds)
-      throw Error(ErrorKind::invalid_input, "Recursive query '", recursion.name, "' did not end within ", kMostRounds, " rounds");
+      throw Error(ErrorKind::invalid_input, "Recursive query '", recursion.name, "' did not end within ", kMostRounds,
+                  " rounds");
     run_.charge.add(take(arrow::util::ReferencedBufferSize(*latest)));
     rounds.push_back(latest);
     if ((rows += latest->num_rows()) >= recursion.enough) break;

@@ -82,8 +82,7 @@ class KeyedRows {
 };
 
 /// Tells for each row whether the two values are equal, or the opposite. It is never NULL.
-ArrayPtr are_equal(const BoundExpr& equality, const std::vector<ArrayPtr>& values, bool negated,
-                   Work& work) {
+ArrayPtr are_equal(const BoundExpr& equality, const std::vector<ArrayPtr>& values, bool negated, Work& work) {
   const int64_t rows = values.front()->length();
   Bitmap equal(rows, false);
   evaluate_mask(equality, BatchScope(values), {0, rows}, equal.words(), work);
@@ -164,7 +163,8 @@ ArrayPtr subquery_answer(const BoundSelect& select, SubqueryUse use, const SlotT
 Computation Execution::look_up(Slot slot, const CorrelatedSubquery& subquery) {
   const auto& keyed = std::get<CorrelatedSubquery::Keyed>(subquery.way);
   Slots columns = keyed.inner_keys;
-  if (subquery.use == SubqueryUse::scalar || keyed.select->grouping) columns.push_back(keyed.select->output.front().slot);
+  if (subquery.use == SubqueryUse::scalar || keyed.select->grouping)
+    columns.push_back(keyed.select->output.front().slot);
   Relation inner = open(*keyed.select, columns);
   project(inner, columns);
   return look_up(slot, subquery, inner);
