@@ -11,6 +11,9 @@
 namespace quorvane {
 namespace {
 
+/// Picked texts lie far apart. Asking for many before copying any lets the waits for memory overlap.
+constexpr int64_t kTextsFetchedTogether = 128;
+
 /// Calls visit(i, rows[i]), in one loop for a range and another for picked rows, so that the first can be vectorised.
 template <class Visit>
 QUORVANE_ALWAYS_INLINE void for_each_row(Rows rows, Visit visit) {
@@ -168,10 +171,15 @@ void Chunk::read_texts(Rows rows, std::span<char> out, Offset start, char* ends)
 
   const char* readable_end = layout_.entries.end() + (array_ ? 0 : kSpareBytes);
   char* next = out.data();
-  for_each_text(rows, [&, out](int64_t i, uint64_t first, uint64_t end) {
-    next = copy_text({bytes + first, end - first}, readable_end, next, out.data() + out.size());
-    store_end(i, next - out.data());
-  });
+  for (int64_t done = 0; done < rows.count; done += kTextsFetchedTogether) {
+    const Rows some = rows.slice(done, std::min(kTextsFetchedTogether, rows.count - done));
+    if (encoding() == Encoding::plain)
+      for_each_text(some, [&](int64_t, uint64_t first, uint64_t) { __builtin_prefetch(bytes + first); });
+    for_each_text(some, [&, out](int64_t i, uint64_t first, uint64_t end) {
+      next = copy_text({bytes + first, end - first}, readable_end, next, out.data() + out.size());
+      store_end(done + i, next - out.data());
+    });
+  }
 }
 
 template void Chunk::read_texts(Rows, std::span<char>, uint32_t, char*) const;
