@@ -83,6 +83,37 @@ struct Numbers {
   std::optional<IntegerSet> set;  // Holds their keys.
 };
 
+template <class F>
+concept TextPredicate = std::predicate<F, std::string_view>;
+
+/// Spares most texts the call of memcmp, which costs more than reading them.
+class TextsWithin {
+ public:
+  explicit TextsWithin(const Range<std::string>& range)
+      : low_(range.low),
+        high_(range.high),
+        is_one_text_(low_ && high_ && !low_->open && !high_->open && low_->value == high_->value) {}
+
+  bool operator()(std::string_view text) const {
+    if (is_one_text_) return equal(text, low_->value);
+    return (!low_ || compare(text, low_->value) >= low_->open) && (!high_ || compare(high_->value, text) >= high_->open);
+  }
+
+ private:
+  /// Looks at the ends first, since texts of one column tend to begin alike.
+  static bool equal(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && (a.size() < 4 || load<uint32_t>(a.end() - 4) == load<uint32_t>(b.end() - 4)) && a == b;
+  }
+
+  static int compare(std::string_view a, std::string_view b) {
+    if (a.size() < 8 || b.size() < 8 || load<uint64_t>(a.data()) == load<uint64_t>(b.data())) return a.compare(b);
+    return __builtin_bswap64(load<uint64_t>(a.data())) < __builtin_bswap64(load<uint64_t>(b.data())) ? -1 : 1;
+  }
+
+  std::optional<Bound<std::string>> low_, high_;
+  bool is_one_text_;
+};
+
 /// Hangs on a segment's column. Zones know nothing of NaN.
 struct HoldsNan {
   bool value;
@@ -116,7 +147,7 @@ bool holds_null(SegmentReader& reader, int column) {
 // For each kind of accepted values, `judge` says what zones know of a segment, and `accept_on` how to test a chunk.
 
 Verdict judge(AnyValue, SegmentReader&, int) { return Verdict::all; }
-Verdict judge(const TextMatch&, SegmentReader&, int) { return Verdict::some; }
+Verdict judge(const TextPredicate auto&, SegmentReader&, int) { return Verdict::some; }
 
 Verdict judge(const Numbers<int64_t>& numbers, SegmentReader& reader, int column) {
   if (numbers.is_empty()) return Verdict::none;
@@ -162,12 +193,11 @@ Accept accept_differences(const Numbers<int64_t>& numbers, const Chunk& chunk) {
   const __int128 low = std::max<__int128>(__int128{numbers.low} - chunk.layout().base, 0);
   const __int128 high = std::min<__int128>(__int128{numbers.high} - chunk.layout().base, UINT32_MAX);
   if (low > high) return accept_all_or_none(false);
-  return
-      [low = uint32_t(low), high = uint32_t(high), &chunk](const Rows& block, const BlockBits&, BlockBits& accepted) {
-        Block<uint32_t> differences;
-        chunk.read_differences(block, differences.data());
-        mark_within(differences.data(), block.count, low, high, accepted.data());
-      };
+  return [=, &chunk](const Rows& block, const BlockBits&, BlockBits& accepted) {
+    Block<uint32_t> differences;
+    chunk.read_differences(block, differences.data());
+    mark_within(differences.data(), block.count, uint32_t(low), uint32_t(high), accepted.data());
+  };
 }
 
 Accept accept_on(const Numbers<int64_t>& numbers, const Chunk& chunk) {
@@ -183,11 +213,11 @@ Accept accept_on(const Numbers<int64_t>& numbers, const Chunk& chunk) {
 Accept accept_on(const Numbers<double>& numbers, const Chunk& chunk) { return accept_decoded(numbers, chunk); }
 
 /// Tests each entry once; after that only codes are looked at.
-Accept accept_codes(const TextMatch& match, const Chunk& chunk) {
+Accept accept_codes(FunctionRef<bool(std::string_view)> accepts, const Chunk& chunk) {
   std::vector<uint8_t> matches(chunk.code_count());
   uint32_t first = UINT32_MAX, last = 0, count = 0;
   for (uint32_t code = 1; code < matches.size(); ++code) {
-    if (!(matches[code] = match.matches(chunk.entry(code)))) continue;
+    if (!(matches[code] = accepts(chunk.entry(code)))) continue;
     first = std::min(first, code);
     last = code;
     ++count;
@@ -201,39 +231,31 @@ Accept accept_codes(const TextMatch& match, const Chunk& chunk) {
   };
 }
 
-Accept accept_on(const TextMatch& match, const Chunk& chunk) {
-  if (chunk.encoding() == Encoding::dictionary) return accept_codes(match, chunk);
+Accept accept_on(const TextPredicate auto& accepts, const Chunk& chunk) {
+  if (chunk.encoding() == Encoding::dictionary) return accept_codes(accepts, chunk);
   return [&](const Rows& block, const BlockBits& open, BlockBits& accepted) {
     for_each_set_bit(open.data(), block.count, [&](size_t i) {
-      if (match.matches(chunk.text(block[i]))) set_bit(accepted.data(), i);
+      if (accepts(chunk.text(block[i]))) set_bit(accepted.data(), i);
     });
   };
 }
 
-// `prepared` brings the kinds of Accepted to the four that are tested.
+// `prepared` brings the kinds of Accepted to the forms in which they are tested.
 
 AnyValue prepared(AnyValue any) { return any; }
-TextMatch prepared(const TextMatch& match) { return match; }
+auto prepared(const TextMatch& match) { return match.matches; }
+TextsWithin prepared(const Range<std::string>& range) { return TextsWithin(range); }
 
 template <template <class> class Form, class T>
 Numbers<T> prepared(const Form<T>& numbers) {
   return Numbers<T>(numbers);
 }
 
-TextMatch prepared(const Range<std::string>& range) {
-  const auto& [low, high] = range;
-  if (low && high && !low->open && !high->open && low->value == high->value)
-    return {[only = low->value](std::string_view text) { return text == only; }};
-  return {[low = low, high = high](std::string_view text) {
-    return (!low || text.compare(low->value) >= low->open) && (!high || text.compare(high->value) <= -high->open);
-  }};
-}
-
-TextMatch prepared(const OneOf<std::string>& list) {
+auto prepared(const OneOf<std::string>& list) {
   auto texts = std::make_shared<const std::vector<std::string>>(list.values);
-  return {[texts, set = std::unordered_set<std::string_view>(texts->begin(), texts->end())](std::string_view text) {
+  return [texts, set = std::unordered_set<std::string_view>(texts->begin(), texts->end())](std::string_view text) {
     return set.contains(text);
-  }};
+  };
 }
 
 template <class Values>
@@ -245,7 +267,7 @@ class Test {
   SegmentFilter operator()(SegmentReader& reader) const {
     SegmentFilter stored = on_stored_values(reader);
     const StagedCells* cells = column_ == kIdColumn ? nullptr : reader.view().staged_cells(column_);
-    return cells ? under_staged_cells(std::move(stored), *cells) : stored;
+    return cells ? under_staged_cells(stored, *cells) : stored;
   }
 
  private:
@@ -273,25 +295,23 @@ class Test {
   }
 
   /// Tests the staged cells as a chunk of their own, and lets their answers replace those of the stored values.
-  SegmentFilter under_staged_cells(SegmentFilter stored, const StagedCells& cells) const {
+  SegmentFilter under_staged_cells(const SegmentFilter& stored, const StagedCells& cells) const {
     const int64_t count = cells.rows.size();
     const SegmentFilter staged = on_chunk(std::make_shared<const Chunk>(cells.values), Verdict::some);
     std::vector<BlockBits> passing(divide_up(count, kFilterBlockRows));
     for (int64_t first = 0; first < count; first += kFilterBlockRows)
       staged.passes({first, std::min(kFilterBlockRows, count - first)}, passing[first / kFilterBlockRows]);
 
-    return {
-        Verdict::some,
-        [stored = std::move(stored), passing = std::move(passing), &cells](const Rows& block, BlockBits& bits) {
-          const BlockBits open = bits;
-          if (stored.verdict == Verdict::some) stored.narrow(block, bits);
-          if (stored.verdict == Verdict::none) bits = {};
-          for_each_staged_cell(cells, block, [&](int64_t i, uint32_t cell) {
-            clear_bit(bits.data(), i);
-            if (get_bit(open.data(), i) && get_bit(passing[cell / kFilterBlockRows].data(), cell % kFilterBlockRows))
-              set_bit(bits.data(), i);
-          });
-        }};
+    auto narrow = [stored, passing = std::move(passing), &cells](const Rows& block, BlockBits& bits) {
+      const BlockBits open = bits;
+      if (stored.verdict == Verdict::some) stored.narrow(block, bits);
+      if (stored.verdict == Verdict::none) bits = {};
+      for_each_staged_cell(cells, block, [&](int64_t i, uint32_t cell) {
+        const bool passes = get_bit(passing[cell / kFilterBlockRows].data(), cell % kFilterBlockRows);
+        passes && get_bit(open.data(), i) ? set_bit(bits.data(), i) : clear_bit(bits.data(), i);
+      });
+    };
+    return {Verdict::some, std::move(narrow)};
   }
 
   int column_;
