@@ -96,13 +96,15 @@ class TextsWithin {
 
   bool operator()(std::string_view text) const {
     if (is_one_text_) return equal(text, low_->value);
-    return (!low_ || compare(text, low_->value) >= low_->open) && (!high_ || compare(high_->value, text) >= high_->open);
+    return (!low_ || compare(text, low_->value) >= low_->open) &&
+           (!high_ || compare(high_->value, text) >= high_->open);
   }
 
  private:
   /// Looks at the ends first, since texts of one column tend to begin alike.
   static bool equal(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && (a.size() < 4 || load<uint32_t>(a.end() - 4) == load<uint32_t>(b.end() - 4)) && a == b;
+    return a.size() == b.size() && (a.size() < 4 || load<uint32_t>(a.end() - 4) == load<uint32_t>(b.end() - 4)) &&
+           a == b;
   }
 
   static int compare(std::string_view a, std::string_view b) {
@@ -308,7 +310,7 @@ class Test {
       if (stored.verdict == Verdict::none) bits = {};
       for_each_staged_cell(cells, block, [&](int64_t i, uint32_t cell) {
         const bool passes = get_bit(passing[cell / kFilterBlockRows].data(), cell % kFilterBlockRows);
-        passes && get_bit(open.data(), i) ? set_bit(bits.data(), i) : clear_bit(bits.data(), i);
+        passes&& get_bit(open.data(), i) ? set_bit(bits.data(), i) : clear_bit(bits.data(), i);
       });
     };
     return {Verdict::some, std::move(narrow)};

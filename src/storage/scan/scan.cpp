@@ -121,9 +121,7 @@ std::vector<Selection> select_places(const Snapshot& snapshot, std::span<const R
     const SegmentView* view = &snapshot.segments[segment];
     if (selections.empty() || selections.back().view != view || row - selections.back().first >= kPickableRows)
       selections.push_back({view, row});
-    Selection& last = selections.back();
-    last.picked.push_back(row - last.first);
-    ++last.count;
+    selections.back().pick(row);
   }
   return selections;
 }

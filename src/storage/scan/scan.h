@@ -32,6 +32,12 @@ struct Selection {
   std::vector<uint16_t> picked = {};  // Is empty for a range.
 
   Rows rows() const { return {first, count, picked.empty() ? nullptr : picked.data()}; }
+
+  /// Adds a row behind those that were picked before.
+  void pick(uint32_t row) {
+    picked.push_back(row - first);
+    ++count;
+  }
 };
 
 /// Sorts places and drops their repeats.

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/bits.h"
+#include "base/numbers.h"
 #include "base/parallel.h"
 #include "base/waves.h"
 #include "data/row_order.h"
@@ -16,6 +18,11 @@ namespace {
 
 /// Says whether a row that equals the last leader in the first key can take its place.
 enum class Equal : bool { may_win, loses };
+
+/// Puts selections of different pieces into the order of the table.
+using Start = std::pair<const SegmentView*, uint32_t>;
+
+Start start_of(const Selection& selection) { return {selection.view, selection.first}; }
 
 ColumnType stored_type_of(const Snapshot& snapshot, int column) {
   return column == kIdColumn ? ColumnType::int64 : snapshot.schema->columns[column].type;
@@ -73,8 +80,7 @@ class Leaderboard {
   Selection contenders(const Selection& piece) const {
     SegmentReader reader = scan_.reader(piece);
     if (!last_key_) return scan_.passing(piece, reader);
-    const RowPlace start{uint32_t(piece.view - scan_.snapshot().segments.data()), piece.first};
-    const Equal equal = columns_.size() == 1 && start > last_place_ ? Equal::loses : Equal::may_win;
+    const Equal equal = columns_.size() == 1 && start_of(piece) > last_start_ ? Equal::loses : Equal::may_win;
     const ColumnType type = stored_type_of(scan_.snapshot(), first_key_.column);
     const Filter bar{.tests = {bar_of(*last_key_, type, first_key_, equal)}};
     const Selection high_enough = Scan(scan_.snapshot(), {}, bar, {}, scan_.work()).passing(piece, reader);
@@ -85,35 +91,31 @@ class Leaderboard {
     std::erase_if(field, [](const Selection& selection) { return selection.count == 0; });
     if (field.empty()) return;
     std::ranges::move(leaders_, std::back_inserter(field));
-    std::ranges::sort(field, {}, [](const Selection& selection) { return std::pair(selection.view, selection.first); });
+    std::ranges::sort(field, {}, start_of);
 
     const BatchPtr keys = gather(scan_.snapshot(), field, columns_, scan_.work());
-    RowOrder order = order_rows(*keys, gathered_keys_, limit_, scan_.work());
-    const uint32_t last = order.rows.back();
-    std::ranges::sort(order.rows);
-    leaders_ = keep(std::move(field), order.rows, last);
-    if (order.rows.size() == limit_) last_key_.emplace(keys->column(0)->Slice(last, 1));
+    const RowOrder order = order_rows(*keys, gathered_keys_, limit_, scan_.work());
+    keep(field, order.rows, keys->num_rows());
+    if (order.rows.size() == limit_) last_key_.emplace(keys->column(0)->Slice(order.rows.back(), 1));
   }
 
   std::vector<Selection> finish() { return std::move(leaders_); }
 
  private:
-  /// Returns the rows of `field` with these ascending numbers, and notes the place of the one numbered `last`.
-  std::vector<Selection> keep(std::vector<Selection> field, std::span<const uint32_t> numbers, uint32_t last) {
-    std::vector<Selection> kept;
-    uint64_t start = 0;
-    for (const Selection& selection : field) {
-      Selection part{selection.view, selection.first};
-      for (; !numbers.empty() && numbers[0] < start + selection.count; numbers = numbers.subspan(1)) {
-        const uint32_t row = selection.rows()[numbers[0] - start];
-        if (numbers[0] == last) last_place_ = {uint32_t(selection.view - scan_.snapshot().segments.data()), row};
-        part.picked.push_back(row - part.first);
-        ++part.count;
-      }
-      start += selection.count;
-      if (part.count > 0) kept.push_back(std::move(part));
-    }
-    return kept;
+  /// Makes leaders of the `best` among the field's `count` rows.
+  void keep(std::span<const Selection> field, std::span<const uint32_t> best, size_t count) {
+    std::vector<uint64_t> is_leader(words_for_bits(count));
+    for (uint32_t number : best) set_bit(is_leader.data(), number);
+    leaders_.clear();
+    auto holder = field.begin();
+    size_t start = 0;
+    for_each_set_bit(is_leader.data(), count, [&](size_t number) {
+      while (number >= start + holder->count) start += holder++->count;
+      if (leaders_.empty() || start_of(leaders_.back()) != start_of(*holder))
+        leaders_.push_back({holder->view, holder->first});
+      leaders_.back().pick(holder->rows()[number - start]);
+      if (number == best.back()) last_start_ = start_of(*holder);
+    });
   }
 
   const Scan& scan_;
@@ -123,7 +125,7 @@ class Leaderboard {
   std::vector<SortKey> gathered_keys_;  // They name positions in `columns_`.
   std::vector<Selection> leaders_;
   std::optional<Chunk> last_key_;  // Is the first key of the last leader, once there are enough.
-  RowPlace last_place_;
+  Start last_start_;               // Tells in which piece that leader lies.
 };
 
 }  // namespace
@@ -133,7 +135,7 @@ std::vector<Selection> top_rows(const Scan& scan, std::span<const SortKey> keys,
   if (keys.empty() || limit == 0) return find_rows(scan, 0, limit);
   const std::vector<const Selection*> pieces = by_promise(scan, keys[0]);
   Leaderboard board(scan, keys, limit);
-  for (Waves wave(pieces.size(), 1); wave; wave.advance()) {
+  for (Waves wave(pieces.size(), divide_up(2 * limit, kPickableRows)); wave; wave.advance()) {
     auto search = [&](size_t i) { return board.contenders(*pieces[wave.first() + i]); };
     board.admit(map_ordered(scan.work(), wave.size(), search));
   }
