@@ -48,7 +48,7 @@ class Contest:
 
     def count(self, condition, polars, target, duck=None, question=None):
         peers = {
-            "duckdb": lambda: self.duck.execute(f"SELECT COUNT(*) FROM t WHERE {duck or condition}").fetchone()[0],
+            "duckdb": lambda: self.duck.execute(f"SELECT COUNT(*) FROM t WHERE {duck or condition}").fetchall()[0][0],
             "polars": lambda: self.frame.lazy().filter(polars).select(pl.len()).collect().item(),
         }
         self.bench.compare(question or condition, lambda: p.mask(condition, self.batch).true_count, peers, target, 9)
@@ -79,6 +79,8 @@ def run(bench):
     rows.count("UPPER(city) = 'OSLO'", city.cast(pl.String).str.to_uppercase() == "OSLO", 3)
     rows.compute("UPPER(name)", name.str.to_uppercase(), 3)
     rows.count("YEAR(day) = 1999", day.str.to_date("%Y-%m-%d").dt.year() == 1999, 8, duck="year(day::DATE) = 1999")
+    computing = "LENGTH(CONCAT(UPPER(name), a * 2 + b)) > 30"
+    bench.memory("a condition that builds 10 million texts", lambda: p.mask(computing, rows.batch), 50)
     Contest(bench, "documents", make_documents()).count(
         "JSON_EXTRACT(doc, '$.user.name') = 'n5'",
         doc.str.json_path_match("$.user.name") == "n5",

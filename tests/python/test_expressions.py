@@ -42,9 +42,9 @@ SHARED_WITH_SQLITE = {
     ],
 }
 OUR_OWN = {
-    "I": ["SIZE(SPLIT({T}, 'o'))", "IF(s REGEXP '^\\d+$', CAST(s AS INT), {I})", "DECODE({T}, {T}, {I}, 'a', {I}, {I})"],
+    "I": ["SIZE(SPLIT({T}, 'o'))", "IF(s REGEXP '^\\d+$', CAST(s AS INT), {I})", "DECODE({T}, {T}, {I}, 'a', 1, 2)"],
     "F": ["g", "GREATEST({F}, {I})", "IF({C}, {I}, {F})", "ROUND({F}, {I})"],
-    "T": ["CONCAT({T}, {F})", "CONCAT_WS({T}, {T}, {I})", "IF({C}, {I}, {T})", "NVL2({T}, {T}, {F})", "JSON_ARRAY({T})"],
+    "T": ["CONCAT({T}, {F})", "CONCAT_WS({T}, u, {I})", "IF({C}, {I}, {T})", "NVL2({T}, {T}, {F})", "JSON_ARRAY({T})"],
     "C": ["REGEXP_LIKE({T}, 'a|o$')", "i BETWEEN {I} AND {F}", "IF({C}, {C}, b)"],
     "test": [
         *["s LIKE '%o%'", "s NOT LIKE 'a%'", "u LIKE '_b'", "s LIKE 'a'", "s NOT REGEXP 'a'", "s NOT IN ('a', '7')"],
@@ -118,7 +118,8 @@ def test_the_shape_of_the_data_changes_no_answer(table):
                 wanted = [expected[row] for row in rows or range(ROWS)]
                 assert listed(p.evaluate(expression, data, rows)) == wanted, (shape, expression)
                 if kind == "C":
-                    assert p.mask(expression, data, rows).to_pylist() == [w == "True" for w in wanted], (shape, expression)
+                    passing = [value == "True" for value in wanted]
+                    assert p.mask(expression, data, rows).to_pylist() == passing, (shape, expression)
 
 
 def test_many_blocks_give_what_one_does(table):
@@ -128,7 +129,7 @@ def test_many_blocks_give_what_one_does(table):
         for kind, expression in random_expressions(SHARED_WITH_SQLITE, "IFTC", 60):
             assert p.evaluate(expression, large) == pa.concat_arrays([p.evaluate(expression, table)] * 450), expression
             if kind == "C":
-                assert p.filter(expression, large)["i"].to_pylist() == p.filter(expression, table)["i"].to_pylist() * 450
+                assert p.filter(expression, large)["i"] == pa.concat_arrays([p.filter(expression, table)["i"]] * 450)
 
 
 def test_sqlite_agrees(table):
@@ -184,6 +185,7 @@ LONG_AND_DEEP = {
     "branches": (nested("CASE WHEN n < 0 OR n > 0 AND 0 < 1 + 1 * {} THEN n END", "n", 498), [1, 2]),
     "texts": (nested("CONCAT(n < 0 OR s > '' AND 0 < 1 + 1 * LENGTH({}))", "s", 249), ["true", "true"]),
     "json": (nested("JSON_ARRAY(n < 0 OR n > 0 AND '' < {})", "s", 498), ["[true]", "[true]"]),
+    "aggregates": (nested("GROUP_CONCAT(IF(n < 0 OR n > 0 AND '' < {}, 'a', 'b'))", "s", 249), ["a,a", "a,a"]),
     "subjects": (nested("DECODE(1 + 1 * {} - 1, 1, 1, 2, 2)", "n", 498), [1, 2]),
 }
 

@@ -43,19 +43,16 @@ def test_there_are_111_functions():
 
 @pytest.mark.parametrize("name", sorted(set(p.functions()) - SELECT_ITEMS_ONLY))
 def test_binding_settles_the_type_whatever_the_rows(name):
-    triples = [t for t in itertools.product(ARGUMENTS, repeat=3) if len({"i", "s", "NULL"} & set(t)) >= 2 or t[1] == t[2]]
-    calls = [(), *zip(ARGUMENTS), *itertools.product(ARGUMENTS, repeat=2), *triples]
     answered = 0
-    for arguments in calls:
+    for arguments in itertools.chain(*(itertools.product(ARGUMENTS, repeat=count) for count in range(4))):
         call = f"{name}({', '.join(arguments)})"
         if (promised := attempt(call, picked=[])) is None:
             continue
-        whole = attempt(call)
-        results = [(whole, len(EXTREMES))] if whole is not None else [(attempt(call, [i]), 1) for i in range(len(EXTREMES))]
-        for result, length in results:
-            if result is not None:
+        all_rows = list(range(len(EXTREMES)))
+        for rows in [all_rows] if attempt(call) is not None else zip(all_rows):  # One row's error hides no other.
+            if (result := attempt(call, rows)) is not None:
                 result.validate(full=True)
-                assert (result.type, len(result)) == (promised.type, length), call
+                assert (result.type, len(result)) == (promised.type, len(rows)), call
                 answered += 1
     assert answered
 
@@ -67,11 +64,10 @@ def test_rand_stays_below_one_and_never_repeats():
     assert 0 <= min(drawn) < 0.001 and 0.999 < max(drawn) < 1
 
 
-@pytest.mark.parametrize(
-    "choice", ["DECODE(FLOOR(RAND() * 2), 0, 'a', 1, 'b')", "CASE FLOOR(RAND() * 2) WHEN 0 THEN 'a' WHEN 1 THEN 'b' END"]
-)
+@pytest.mark.parametrize("choice", ["DECODE({}, 0, 'a', 1, 'b')", "CASE {} WHEN 0 THEN 'a' WHEN 1 THEN 'b' END"])
 def test_the_subject_of_a_choice_is_drawn_once(choice):
-    assert set(p.evaluate(choice, pa.table({"n": range(1000)})).to_pylist()) == {"a", "b"}
+    chosen = p.evaluate(choice.format("FLOOR(RAND() * 2)"), pa.table({"n": range(1000)}))
+    assert set(chosen.to_pylist()) == {"a", "b"}
 
 
 def test_now_is_the_time_in_utc():

@@ -61,8 +61,8 @@ def test_regular_expressions_agree_with_python(letters):
 def test_garbled_patterns_give_whole_characters():
     chance = random.Random(5)
     pieces = [*"()[]\\^$*+?|{}<>:-1aé", "(?", "[:", ":]", r"\Q", r"\E", r"\d", r"\B", r"\C", "(?P<n>", "${", "${n}"]
-    table = pa.table({name: [random_text(chance, pieces, 5) for _ in range(3000)] for name in ["s", "pattern", "other"]})
-    for call in ["REGEXP_LIKE(s, pattern)", "REGEXP_REPLACE(s, pattern, other)", "REGEXP_EXTRACT(s, pattern)"]:
+    table = pa.table({name: [random_text(chance, pieces, 5) for _ in range(3000)] for name in "abc"})
+    for call in ["REGEXP_LIKE(a, b)", "REGEXP_REPLACE(a, b, c)", "REGEXP_EXTRACT(a, b)"]:
         p.evaluate(call, table).validate(full=True)
 
 

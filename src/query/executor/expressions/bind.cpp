@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/stack.h"
 #include "query/executor/expressions/arithmetic.h"
 #include "query/executor/expressions/branches.h"
 #include "query/executor/expressions/casts.h"
@@ -35,6 +36,12 @@ std::optional<std::string> aggregate_key(const sql::Function& call) {
       argument = value_to_text(literal->value);
   }
   return distinct ? concat("COUNT(DISTINCT ", argument, ')') : concat(name, '(', argument, ')');
+}
+
+[[noreturn, gnu::noinline]] void refuse_function(const sql::Function& call) {
+  if (std::optional<std::string> key = aggregate_key(call))
+    throw Error{ErrorKind::not_found, "Aggregate column '", *key, "' not found in result"};
+  throw Error{ErrorKind::unsupported, "Unsupported function: ", call.name};
 }
 
 [[noreturn, gnu::noinline]] void refuse_value(const SqlExpr& expr) {
@@ -77,6 +84,7 @@ class Binder {
       : columns_(columns), around_(around), work_(work) {}
 
   [[gnu::noinline]] BoundPtr value(const SqlExpr& expr, Place place = Place::expression) const {
+    check_stack_room();
     if (BoundPtr known = ask_outside(expr)) return known;
     if (const auto* node = expr.as<sql::Column>()) return column(node->name, place);
     if (BoundPtr tested = own_condition(expr, false)) return tested;
@@ -89,6 +97,7 @@ class Binder {
 
   /// Binds the condition or its NOT, which so sinks to the leaves.
   [[gnu::noinline]] BoundPtr condition(const SqlExpr& expr, bool negated) const {
+    check_stack_room();
     BoundPtr bound = ask_outside(expr);
     if (!bound) {
       if (const auto* inner = expr.as<sql::Paren>()) return condition(*inner->expr, negated);
@@ -141,6 +150,7 @@ class Binder {
 
   [[gnu::noinline]] BoundPtr comparison(const sql::BinaryOp& run, bool negated) const {
     std::vector<BoundPtr> sides = operands_of(run);
+    static_assert(int(sql::BinaryOperator::Ge) == int(Comparator::greater_or_equal), "both list them in one order");
     const auto* named = sql::without_parens(*run.first).as<sql::Column>();
     if (!named) named = sql::without_parens(*run.rest[0].operand).as<sql::Column>();
     return make_comparison(std::move(sides[0]), static_cast<Comparator>(run.rest[0].op), std::move(sides[1]), negated,
@@ -199,16 +209,10 @@ class Binder {
   }
 
   [[gnu::noinline]] BoundPtr value_of(const sql::Function& call) const {
-    if (const ScalarFunction* function = find_function(call.name))
-      return bind_call(
-          *function, call, [this](const SqlExpr& argument) { return value(argument); }, work_);
-    refuse_function(call);
-  }
-
-  [[noreturn, gnu::noinline]] static void refuse_function(const sql::Function& call) {
-    if (std::optional<std::string> key = aggregate_key(call))
-      throw Error{ErrorKind::not_found, "Aggregate column '", *key, "' not found in result"};
-    throw Error{ErrorKind::unsupported, "Unsupported function: ", call.name};
+    const ScalarFunction* function = find_function(call.name);
+    if (!function) refuse_function(call);
+    auto bind_argument = [this](const SqlExpr& argument) { return value(argument); };
+    return bind_call(*function, call, bind_argument, work_);
   }
 
   [[gnu::noinline]] BoundPtr value_of(const sql::ArrayIndex& node) const {
@@ -227,6 +231,7 @@ class Binder {
   [[gnu::noinline]] BoundPtr value_of(const sql::Cast& node) const {
     return make_cast(value(*node.expr), node.data_type);
   }
+
   [[gnu::noinline]] BoundPtr value_of(const sql::UnaryOp& node) const { return make_negation(value(*node.expr)); }
   BoundPtr value_of(const sql::Literal& node) const { return make_constant(node.value); }
   BoundPtr value_of(const sql::Paren& node) const { return value(*node.expr); }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/stack.h"
 #include "data/take_rows.h"
 #include "data/text_column.h"
 #include "query/executor/expressions/entry_results.h"
@@ -64,11 +65,13 @@ ArrayPtr BoundExpr::values(const Block& block) const {
 }
 
 ArrayPtr BoundExpr::values_or_one(const Block& block) const {
+  check_stack_room();
   if (tries_dictionary(block)) return entry_results_->values(block);
   return is_uniform() ? compute(block.with({0, 1})) : compute(block);
 }
 
 void BoundExpr::mask(const Block& block, uint64_t* bits) const {
+  check_stack_room();
   if (tries_dictionary(block)) return entry_results_->mask(block, bits);
   compute_mask(block, bits);
 }

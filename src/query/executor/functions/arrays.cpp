@@ -104,7 +104,8 @@ FunctionFamily array_functions() {
       {{"SORT_ARRAY"}, 1, 1, "SORT_ARRAY requires 1 argument", "SORT_ARRAY requires an array value",
        rows(append_sorted)},
       // A map is the text that it was made from.
-      {{"STR_TO_MAP"}, 1, 3, "STR_TO_MAP requires 1-3 arguments", "", [](FunctionCall& call) { return call.argument(0); }},
+      {{"STR_TO_MAP"}, 1, 3, "STR_TO_MAP requires 1-3 arguments", "",
+       [](FunctionCall& call) { return call.argument(0); }},
       {{"GROUP_CONCAT", "LISTAGG"}, 1, kAnyNumber, "GROUP_CONCAT requires 1+ argument", "GROUP_CONCAT requires string",
        bind_group_concat},
   };
