@@ -105,36 +105,49 @@ def damaged(rng, data):
     """Overwrites a few places with numbers of the kind that breaks sizes."""
     for _ in range(rng.integers(1, 4)):
         numbers = [pack("B", rng.integers(256)), pack("B", rng.integers(6)), pack("I", 2**32 - 1), pack("Q", 2**61 + 1)]
-        data = patched(data, rng.integers(16, len(data) - 8), numbers[rng.integers(4)])
-    return second.with_header_checksum(data)
+        data = patched(data, rng.integers(len(data)), numbers[rng.integers(4)])[: len(data)]
+    return data
+
+
+# The writer chooses these encodings only for many rows.
+RARE_CHUNKS = {
+    "Bool": second.runs([1] * 15 + [0] * 5, tag=3),
+    "Float64": second.float_dictionary([1.5, 2.5], [1, 0] * 10),
+    "StringDict": second.text_dictionary(["é", "", "text"], [1, 3, 2, 2] * 5),
+}
+
+
+def hostile_files(rng, path, kind):
+    for compression in ["none", "none", "lz4", "zstd"]:
+        columns = {"before": ("Int64", random_column(rng, "Int64", 20)), "c": (kind, random_column(rng, kind, 20))}
+        p.write(path, typed_table(columns), compression)
+        data = path.read_bytes()
+        yield from (second.with_header_checksum(damaged(rng, data)) for _ in range(60))
+
+        # The sanitizer sees where a decompressed body ends; in a mapped file it doesn't.
+        (group,) = second.read_table(data).groups
+        for _ in range(60):
+            chunks = {0: group.chunks[0], 1: damaged(rng, RARE_CHUNKS.get(kind, group.chunks[1]))}
+            hostile = Group(group.ids, group.columns, chunks, codec=1)
+            yield second.table_file([("before", "Int64"), ("c", kind)], [hostile], index=rng.integers(2))
 
 
 @pytest.mark.sanitize
 @pytest.mark.parametrize("kind", second.TYPES)
 def test_hostile_bytes_give_an_error_or_a_batch(path, kind):
     rng = np.random.default_rng(second.TYPES.index(kind))
-    columns, outcomes = [("c", kind), ("after", "Int64")], set()
-    rare = {"Bool": second.runs([1, 1, 0], tag=3), "Float64": second.float_dictionary([1.5, 2.5], [1, 0, 1])}
-    rare["StringDict"] = second.text_dictionary(["é", "", "text"], [1, 3, 2])
-    for turn in range(8):
-        if kind in rare and turn % 2:
-            group = Group([1, 2, 3], [[0, None, 0], [1, 2, 3]], {0: rare[kind]})
-            path.write_bytes(second.table_file(columns, [group], index=turn < 4))
+    outcomes = set()
+    for data in hostile_files(rng, path, kind):
+        path.unlink()  # Overwriting would make the file system write it out.
+        path.write_bytes(data)
+        try:
+            batch = p.read(path, positions=[None, [0, 2, 19]][rng.integers(2)])
+            p.describe(path)
+        except OSError:
+            outcomes.add("error")
         else:
-            table = typed_table({name: (of, random_column(rng, of, 20)) for name, of in columns})
-            p.write(path, table, ["none", "none", "lz4", "zstd"][turn // 2])
-        data = path.read_bytes()
-        for _ in range(60):
-            path.unlink()  # Overwriting would make the file system write it out.
-            path.write_bytes(damaged(rng, data))
-            try:
-                batch = p.read(path, positions=[None, [0, 2, 19]][rng.integers(2)])
-                p.describe(path)
-            except OSError:
-                outcomes.add("error")
-            else:
-                batch.validate(full=True)
-                outcomes.add("batch")
+            batch.validate(full=True)
+            outcomes.add("batch")
     assert outcomes == {"error", "batch"}
 
 
