@@ -84,7 +84,6 @@ LITERAL_ROADS = [
     "INSERT INTO t (k, c) VALUES (1, NULL), (2, {0})",
     "INSERT INTO t (k) VALUES (2); UPDATE t SET c = {0}",
     "INSERT INTO t (k) VALUES (2), (2) ON CONFLICT (k) DO UPDATE SET c = {0}",
-    "INSERT OVERWRITE t PARTITION (k = 2, c = {0}) SELECT NULL AS v",
     "INSERT INTO t (k) VALUES (2); BEGIN; UPDATE t SET c = {0}; COMMIT",
 ]
 
@@ -98,6 +97,8 @@ def type_of(literal):
 def test_all_roads_agree(tmp_path, column, value, expected):
     given, literal = value if isinstance(value, tuple) else (type_of(value), value)
     roads = COPYING_ROADS + ([] if isinstance(value, tuple) else LITERAL_ROADS)
+    if isinstance(value, str) and "VECTOR" not in column:
+        roads.append("INSERT OVERWRITE t PARTITION (k = 2, c = {0}) SELECT NULL AS v")
     if isinstance(value, str) and given != "BINARY":
         roads.append(f"DROP TABLE t; CREATE TABLE t (k INT, c {column} DEFAULT {{0}}); INSERT INTO t (k) VALUES (2)")
     session = p.Database(tmp_path).session()

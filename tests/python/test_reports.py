@@ -82,10 +82,10 @@ def test_integrity_check_reports_damage_as_rows(tmp_path):
 def test_views_are_shared_through_their_file_and_never_lost_to_damage(tmp_path):
     database, file = p.Database(tmp_path), tmp_path / ".vrel_views.json"
     sql = database.session().sql
-    sql("CREATE TABLE t (n INT); CREATE VIEW Ärger AS SELECT 1 AS n")
+    sql('CREATE TABLE t (n INT); CREATE VIEW "Ärger" AS SELECT 1 AS n')
     assert list(json.loads(file.read_text())["views"]) == ["ärger"]
-    in_other_process(lambda: sql("CREATE VIEW ärger AS SELECT 2 AS n"))
-    assert sql("SELECT n FROM ÄRGER").to_pylist() == [{"n": 2}]
+    in_other_process(lambda: sql('CREATE VIEW "ärger" AS SELECT 2 AS n'))
+    assert sql('SELECT n FROM "ÄRGER"').to_pylist() == [{"n": 2}]
     with pytest.raises(RuntimeError):
         sql("CREATE VIEW infinite AS SELECT 1e999")
 
@@ -97,5 +97,5 @@ def test_views_are_shared_through_their_file_and_never_lost_to_damage(tmp_path):
     assert sql("SELECT * FROM t").num_rows == 0 and file.read_text() == whole[:-1]
 
     file.write_text(whole)
-    sql("DROP VIEW ärger")
+    sql('DROP VIEW "ärger"')
     assert not file.exists()

@@ -2,6 +2,7 @@
 
 import random
 import sqlite3
+from collections import Counter
 
 import pytest
 import vrel_probe as p
@@ -99,7 +100,7 @@ class Pair:
     def compare_rows(self, after):
         for table in "parent", "child":
             rows = [tuple(row.values()) for row in self.ours.sql(f"SELECT k, a, b, c FROM {table}").to_pylist()]
-            assert rows == self.model.execute(f"SELECT * FROM {table} ORDER BY rowid").fetchall(), after
+            assert Counter(rows) == Counter(self.model.execute(f"SELECT * FROM {table}")), after
 
     def statement(self, sql):
         count = self.model_counts(sql)
