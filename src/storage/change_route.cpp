@@ -9,6 +9,7 @@
 #include "data/byte_count.h"
 #include "data/text_column.h"
 #include "storage/format/delta_file.h"
+#include "storage/row_finder.h"
 
 namespace quorvane {
 namespace {
@@ -89,12 +90,13 @@ std::optional<Route> route_of_plain_rows(const ChangeSet& change, const TableSch
 /// Tells whether the updates touch less than a tenth of the rows of the segments that they fall in.
 bool are_spread_thinly(std::span<const ChangeSet> changes, const Snapshot& table) {
   std::vector<bool> touched(table.segments.size());
+  RowFinder finder(table);
   uint64_t most_rows = 0, rows_around = 0;
   for (const ChangeSet& change : changes) {
     for (const Updates& updates : change.updates) {
       most_rows = std::max<uint64_t>(most_rows, updates.ids.size());
       for (RowId id : updates.ids)
-        if (std::optional<RowPlace> place = table.locate(id)) touched[place->segment] = true;
+        if (std::optional<RowPlace> place = finder.locate(id)) touched[place->segment] = true;
     }
   }
   for (size_t i = 0; i < touched.size(); ++i) rows_around += touched[i] ? table.segments[i].live_rows : 0;

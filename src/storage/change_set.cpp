@@ -11,6 +11,7 @@
 #include "data/fit.h"
 #include "data/take_rows.h"
 #include "storage/live_rows.h"
+#include "storage/row_finder.h"
 #include "storage/schema_change.h"
 #include "storage/snapshot.h"
 
@@ -191,7 +192,8 @@ ChangeSet conform(ChangeSet change, const TableSchema& schema) {
 }
 
 Applied narrow(ChangeSet& change, const Snapshot& now) {
-  auto is_live = [&](RowId id) { return now.locate(id) || std::ranges::binary_search(change.insert_ids, id); };
+  RowFinder finder(now);
+  auto is_live = [&](RowId id) { return finder.locate(id) || std::ranges::binary_search(change.insert_ids, id); };
   for (Updates& updates : change.updates) keep_live_rows(updates, is_live);
   std::erase_if(change.updates, [](const Updates& updates) { return updates.ids.empty(); });
   sort_and_drop_repeats(change.deletes);

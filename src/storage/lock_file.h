@@ -1,7 +1,7 @@
-// "{table file}.lock": the lock that a table's writers take, and six words that all processes share.
+// "{table file}.lock": the lock that a table's writers take, and seven words that all processes share.
 //
 //   u64 epoch, u64 highest id given out, u64 life, u64 activity, i64 highest AUTOINCREMENT number reserved,
-//   u64 version of the catalog of indexes
+//   u64 version of the catalog of indexes, u64 1 once a foreign key has referred to the table
 //
 // The file is never cut, replaced or removed, and the words change only through atomic operations on a shared mapping.
 // Where there is no usable file, as in memory or in a read-only folder, the words belong to this process.
@@ -30,6 +30,7 @@ struct LockWords {
   std::atomic<Activity> activity = Activity::none;
   std::atomic<int64_t> reserved_numbers = 0;
   std::atomic<uint64_t> index_version = 0;  // It is odd while the catalog is being replaced.
+  std::atomic<uint64_t> is_referenced = 0;
 };
 
 class LockFile {

@@ -114,7 +114,7 @@ ChangeSet SideChanges::finish() {
   return change;
 }
 
-void for_each_named_row(const ChangeSet& change, const TableSchema& schema,
+void for_each_updated_row(const ChangeSet& change, const TableSchema& schema,
                         FunctionRef<void(const RowChange&)> report) {
   for (const Updates& updates : change.updates) {
     const Column& column = schema.columns[updates.column];
@@ -126,7 +126,6 @@ void for_each_named_row(const ChangeSet& change, const TableSchema& schema,
       report(update);
     }
   }
-  for (RowId id : change.deletes) report({RowChange::Kind::remove, id});
 }
 
 std::string encode_log_records(const LogTransaction& transaction, std::span<const ChangeSet> changes,
@@ -134,7 +133,8 @@ std::string encode_log_records(const LogTransaction& transaction, std::span<cons
   LogEncoder log(transaction);
   for (const ChangeSet& change : changes) {
     if (change.inserts) log.insert(change.insert_ids, *change.inserts, schema);
-    for_each_named_row(change, schema, [&](const RowChange& row) { log.add(row); });
+    for_each_updated_row(change, schema, [&](const RowChange& row) { log.add(row); });
+    for (RowId id : change.deletes) log.add({RowChange::Kind::remove, id});
   }
   return log.finish();
 }

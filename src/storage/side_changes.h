@@ -48,8 +48,8 @@ class SideChanges {
   RowId highest_named_ = {};
 };
 
-/// Reports the updates and deletions of a conformed change, row by row.
-void for_each_named_row(const ChangeSet&, const TableSchema&, FunctionRef<void(const RowChange&)> report);
+/// Reports the updates of a conformed change, row by row.
+void for_each_updated_row(const ChangeSet&, const TableSchema&, FunctionRef<void(const RowChange&)> report);
 
 /// Returns the records of a transaction that makes the changes, without its Commit.
 std::string encode_log_records(const LogTransaction&, std::span<const ChangeSet>, const TableSchema&);

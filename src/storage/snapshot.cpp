@@ -15,6 +15,7 @@
 #include "storage/format/segment.h"
 #include "storage/format/stored_form.h"
 #include "storage/live_rows.h"
+#include "storage/row_finder.h"
 #include "storage/sealed_blocks.h"
 
 namespace quorvane {
@@ -86,8 +87,9 @@ struct Found {
 std::vector<Found> find_all(const Snapshot& table, const RowIds& ids) {
   std::vector<Found> found;
   found.reserve(ids.size());
+  RowFinder finder(table);
   for (size_t i = 0; i < ids.size(); ++i)
-    if (auto place = table.locate(ids[i])) found.push_back({*place, static_cast<uint32_t>(i)});
+    if (auto place = finder.locate(ids[i])) found.push_back({*place, static_cast<uint32_t>(i)});
   if (std::ranges::adjacent_find(found, std::greater_equal{}, &Found::order) == found.end()) return found;
   std::ranges::reverse(found);
   std::ranges::stable_sort(found, {}, &Found::order);

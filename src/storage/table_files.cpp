@@ -116,9 +116,11 @@ void TableFiles::prepare(const LogTransaction& transaction, std::span<const Chan
 void TableFiles::commit(const LogTransaction& transaction) { append(log, encode_log_commit(transaction)); }
 
 void TableFiles::replace_delta_store(std::span<const ChangeSet> changes, const TableSchema& schema, Work& work) {
-  DeltaStoreEncoder store;
-  if (state_.store) read_delta_store(read_file(paths_.store).value_or(""), [&](RowChange&& old) { store.add(old); });
-  for (const ChangeSet& change : changes) for_each_named_row(change, schema, [&](auto& row) { store.add(row); });
+  DeltaStoreEncoder store(state_.store ? read_file(paths_.store).value_or("") : "");
+  for (const ChangeSet& change : changes) {
+    for_each_updated_row(change, schema, [&](auto& row) { store.add_update(row); });
+    store.add_deletions(change.deletes);
+  }
 
   TemporaryFile file(paths_.store);
   file.file().write(0, store.finish());

@@ -87,7 +87,9 @@ Applied TableWriter::apply(ChangeSet change) {
 
 BatchPtr TableWriter::completed(BatchPtr rows) {
   auto highest_taken = [&](int column) {
-    return std::max(highest_number(*now(), column, work_), draft_.fresh_ids ? INT64_MIN : table_->reserved_numbers());
+    int64_t highest = highest_number(*now(), column, work_);
+    int64_t reserved = draft_.fresh_ids ? 0 : table_->reserved_numbers();
+    return reserved == 0 ? highest : std::max(highest, reserved);
   };
   return complete(std::move(rows), *schema_, highest_taken, work_.now).rows;
 }

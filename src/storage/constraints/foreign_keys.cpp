@@ -66,6 +66,18 @@ class Referrers {
   Names names_;
 };
 
+/// Spares the writers of most tables the look at the catalog. A table that nobody referred to at the first look has no
+/// value in use until some writer says so in its lock file.
+bool may_have_values_in_use(Table& table) {
+  struct FirstLook {
+    std::atomic<bool> found_none = false;
+  };
+  if (table.state().lock_file().words().is_referenced) return true;
+  auto look = table.attachments().get<FirstLook>();
+  if (!look->found_none) look->found_none = references_to(table).empty();
+  return !look->found_none;
+}
+
 using TablesAfter = FunctionRef<SnapshotPtr(const TablePtr&)>;
 
 /// Marks the keys that a column holds. Of equal keys the first is marked; a column that is missing holds none.
@@ -85,6 +97,7 @@ void check_found(const ChangedTable& changed, int position, TablesAfter tables_a
   if (!is_given && changed.updated_ids(std::array{position}).empty()) return;
   TablePtr referenced = changed.table()->database()->find_table(key.table);
   if (!referenced) throw Error{ErrorKind::not_found, "FOREIGN KEY: referenced table '", key.table, "' does not exist"};
+  referenced->state().lock_file().words().is_referenced = 1;
 
   HashedKeys values{Keys(changed.arriving(std::array{position})->column(0))};
   std::vector<bool> found = keys_held(*tables_after(referenced), key.column, values, changed.work());
@@ -150,7 +163,8 @@ std::vector<Reference> references_to(Table& table) {
 
 std::vector<TablePtr> related_tables(const TablePtr& table) {
   std::vector<TablePtr> tables{table};
-  for (const Reference& reference : references_to(*table)) tables.push_back(reference.table);
+  if (may_have_values_in_use(*table))
+    for (const Reference& reference : references_to(*table)) tables.push_back(reference.table);
   SchemaPtr schema = table->schema();
   for (const Column& column : schema->columns)
     if (const auto& key = column.constraints.foreign_key)
@@ -165,7 +179,7 @@ void check_foreign_keys(const ChangedTable& changed, std::span<const ChangedTabl
   };
   for (int position = 0; position < std::ssize(changed.schema().columns); ++position)
     if (changed.schema().columns[position].constraints.foreign_key) check_found(changed, position, tables_after);
-  if (!changed.takes_values_away()) return;
+  if (!changed.takes_values_away() || !may_have_values_in_use(*changed.table())) return;
   for (const Reference& reference : references_to(*changed.table()))
     check_not_taken_away(changed, reference, tables_after);
 }

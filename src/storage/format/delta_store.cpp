@@ -1,15 +1,24 @@
 #include "storage/format/delta_store.h"
 
+#include <algorithm>
+
+#include "base/sorted.h"
 #include "storage/format/value_codec.h"
 
 namespace quorvane {
 
-void read_delta_store(std::string_view bytes, FunctionRef<void(RowChange&&)> report) {
-  ByteReader in(bytes, "Unexpected end of file");
-  std::string_view deleted = in.bytes(in.read<uint64_t>(), sizeof(RowId));
-  for (size_t at = 0; at < deleted.size(); at += sizeof(RowId))
-    report({RowChange::Kind::remove, load<RowId>(deleted.data() + at)});
+namespace {
 
+constexpr std::string_view kTruncated = "Unexpected end of file";
+
+RowIds read_deletions(ByteReader& in) {
+  std::string_view bytes = in.bytes(in.read<uint64_t>(), sizeof(RowId));
+  RowIds ids(bytes.size() / sizeof(RowId));
+  bytes.copy(reinterpret_cast<char*>(ids.data()), bytes.size());
+  return ids;
+}
+
+void read_updates(ByteReader& in, FunctionRef<void(RowChange&&)> report) {
   for (uint64_t left = in.read<uint64_t>(); left > 0; --left) {
     RowChange update{RowChange::Kind::update, in.read<RowId>()};
     std::string_view column = checked_utf8(in.sized_bytes<uint64_t>());
@@ -20,8 +29,28 @@ void read_delta_store(std::string_view bytes, FunctionRef<void(RowChange&&)> rep
   in.read<uint64_t>();
 }
 
-void DeltaStoreEncoder::add(const RowChange& change) {
-  if (change.kind == RowChange::Kind::remove) deleted_.push_back(change.id);
+}  // namespace
+
+void read_delta_store(std::string_view bytes, FunctionRef<void(RowChange&&)> report) {
+  ByteReader in(bytes, kTruncated);
+  for (RowId id : read_deletions(in)) report({RowChange::Kind::remove, id});
+  read_updates(in, report);
+}
+
+DeltaStoreEncoder::DeltaStoreEncoder(std::string_view earlier) {
+  if (earlier.empty()) return;
+  ByteReader in(earlier, kTruncated);
+  deleted_ = sorted_without_repeats(read_deletions(in));
+  read_updates(in, [&](RowChange&& update) { add_update(update); });
+}
+
+void DeltaStoreEncoder::add_deletions(std::span<const RowId> ids) {
+  auto added = deleted_.insert(deleted_.end(), ids.begin(), ids.end());
+  if (!std::is_sorted(added, deleted_.end())) std::sort(added, deleted_.end());
+  std::inplace_merge(deleted_.begin(), added, deleted_.end());
+}
+
+void DeltaStoreEncoder::add_update(const RowChange& change) {
   for (const NamedCell& cell : change.cells) {
     cells_.write<RowId>(change.id);
     cells_.sized_bytes<uint64_t>(cell.column);

@@ -7,6 +7,7 @@
 // Values are those of value_codec.h, with u32 tags and u64 lengths. Of two cells for one place the later counts.
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -21,7 +22,11 @@ void read_delta_store(std::string_view bytes, FunctionRef<void(RowChange&&)> rep
 
 class DeltaStoreEncoder {
  public:
-  void add(const RowChange&);
+  /// Starts with what an earlier store holds, or with nothing for no bytes.
+  explicit DeltaStoreEncoder(std::string_view earlier);
+
+  void add_update(const RowChange&);
+  void add_deletions(std::span<const RowId>);
   std::string finish();
 
  private:

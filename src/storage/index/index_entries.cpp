@@ -4,7 +4,6 @@
 #include <ranges>
 
 #include "base/bytes.h"
-#include "base/numbers.h"
 #include "base/parallel.h"
 #include "storage/index/index_key.h"
 
@@ -37,12 +36,59 @@ void IndexRun::add(SplitKey key, RowId id) {
 
 bool IndexRun::is_before(const Entry& entry, const IndexRun& other, const Entry& others) const {
   if (entry.head != others.head) return entry.head < others.head;
+  if (entry.tail == 0 && others.tail == 0) return entry.id < others.id;
   return std::pair(key_of(entry).tail, entry.id) < std::pair(other.key_of(others).tail, others.id);
 }
 
-void IndexRun::sort() {
+void IndexRun::sort(size_t first, size_t end) {
   auto before = [&](const Entry& a, const Entry& b) { return is_before(a, *this, b); };
-  if (!std::ranges::is_sorted(entries_, before)) std::ranges::sort(entries_, before);
+  std::span part(entries_.data() + first, end - first);
+  if (!std::ranges::is_sorted(part, before)) std::ranges::sort(part, before);
+}
+
+// This is a sample sort: entries drawn from all runs cut the order into buckets, which are filled and sorted apart.
+IndexRun IndexRun::sorted(std::vector<IndexRun> runs, Work& work) {
+  constexpr size_t kSampleStep = 1021;
+  constexpr size_t kSamplesInBucket = 32;
+  IndexRun sample, all;
+  std::vector<uint64_t> tails_start;
+  for (IndexRun& run : runs) {
+    for (size_t i = 0; i < run.size(); i += kSampleStep) sample.add(run.key_of(run.entries_[i]), run.id(i));
+    tails_start.push_back(all.tails_.size());
+    all.tails_ += run.tails_;
+  }
+  sample.sort();
+  std::vector<Entry> bounds;
+  for (size_t i = kSamplesInBucket; i < sample.size(); i += kSamplesInBucket) bounds.push_back(sample.entries_[i]);
+
+  std::vector<std::vector<size_t>> places(runs.size(), std::vector<size_t>(bounds.size() + 1));
+  auto buckets = map_ordered(work, runs.size(), [&](size_t r) {
+    PoolVector<uint32_t> of_entries;
+    of_entries.reserve(runs[r].size());
+    for (const Entry& entry : runs[r].entries_) {
+      auto is_below = [&](const Entry& bound) { return sample.is_before(bound, runs[r], entry); };
+      of_entries.push_back(static_cast<uint32_t>(std::ranges::partition_point(bounds, is_below) - bounds.begin()));
+      ++places[r][of_entries.back()];
+    }
+    return of_entries;
+  });
+  std::vector<size_t> starts{0};
+  for (size_t bucket = 0; bucket <= bounds.size(); ++bucket) {
+    size_t end = starts.back();
+    for (auto& of_run : places) of_run[bucket] = std::exchange(end, end + of_run[bucket]);
+    starts.push_back(end);
+  }
+
+  all.entries_.resize(starts.back());
+  parallel_for(work, runs.size(), [&](size_t r) {
+    IndexRun run = std::move(runs[r]);
+    for (size_t i = 0; i < run.size(); ++i) {
+      Entry& entry = all.entries_[places[r][buckets[r][i]]++] = run.entries_[i];
+      if (entry.tail != 0) entry.tail += tails_start[r];
+    }
+  });
+  parallel_for(work, starts.size() - 1, [&](size_t bucket) { all.sort(starts[bucket], starts[bucket + 1]); });
+  return all;
 }
 
 IndexRun IndexRun::merge(const IndexRun& older, const IndexRun& newer, const RowIds& superseded) {
@@ -58,17 +104,6 @@ IndexRun IndexRun::merge(const IndexRun& older, const IndexRun& newer, const Row
   }
   for (; next != newer.entries_.end(); ++next) merged.add(newer.key_of(*next), next->id);
   return merged;
-}
-
-IndexRun IndexRun::merge(std::vector<IndexRun> runs, Work& work) {
-  while (runs.size() > 1) {
-    runs = map_ordered(work, divide_up(runs.size(), 2), [&](size_t pair) {
-      IndexRun first = std::move(runs[2 * pair]);
-      if (2 * pair + 1 == runs.size()) return first;
-      return merge(first, std::exchange(runs[2 * pair + 1], {}));
-    });
-  }
-  return runs.empty() ? IndexRun() : std::move(runs.front());
 }
 
 std::string IndexRun::key(size_t entry) const {

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/pool_vector.h"
 #include "base/work.h"
 #include "data/row_id.h"
 
@@ -30,10 +31,10 @@ class IndexRun {
 
   void reserve(size_t entries) { entries_.reserve(entries); }
   void add(std::string_view key, RowId);
-  void sort();
+  void sort() { sort(0, size()); }
 
-  /// Joins sorted runs in parallel.
-  static IndexRun merge(std::vector<IndexRun>, Work&);
+  /// Joins runs in any order to a sorted one, in parallel.
+  static IndexRun sorted(std::vector<IndexRun>, Work&);
   /// Joins two sorted runs, without the entries of the first that have one of the ascending ids in `superseded`.
   static IndexRun merge(const IndexRun& older, const IndexRun& newer, const RowIds& superseded = {});
 
@@ -67,9 +68,10 @@ class IndexRun {
 
   SplitKey key_of(const Entry&) const;
   void add(SplitKey, RowId);
+  void sort(size_t first, size_t end);
   bool is_before(const Entry&, const IndexRun& other, const Entry& others) const;
 
-  std::vector<Entry> entries_;
+  PoolVector<Entry> entries_;
   std::string tails_;  // It begins with the empty tail.
 };
 

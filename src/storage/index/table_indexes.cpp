@@ -27,7 +27,6 @@ IndexRun run_of(const arrow::RecordBatch& rows) {
   IndexRun run;
   run.reserve(rows.num_rows());
   for_each_key(columns.first(columns.size() - 1), [&](int64_t row, std::string_view key) { run.add(key, ids[row]); });
-  run.sort();
   return run;
 }
 
@@ -41,7 +40,7 @@ IndexRun build(const IndexDefinition& index, const Snapshot& snapshot, Work& wor
   std::vector<int> columns = columns_to_read(index, *snapshot.schema);
   std::vector<Selection> pieces = find_rows(Scan(snapshot, {}, {}, work));
   auto run_of_piece = [&](size_t i) { return run_of(*gather(snapshot, std::span(&pieces[i], 1), columns, work)); };
-  return IndexRun::merge(map_ordered(work, pieces.size(), run_of_piece), work);
+  return IndexRun::sorted(map_ordered(work, pieces.size(), run_of_piece), work);
 }
 
 /// Tells whether `changed_rows` can compare the two.
@@ -55,7 +54,9 @@ void follow(IndexEntries& entries, const IndexDefinition& index, const Snapshot&
   fresh.insert(fresh.end(), superseded.begin(), superseded.end());
   superseded.insert(superseded.end(), deleted.begin(), deleted.end());
   BatchPtr rows = read(after, {columns_to_read(index, *after.schema), std::span<const RowId>(fresh)}, work);
-  entries.update(sorted_without_repeats(std::move(superseded)), run_of(*rows));
+  IndexRun run = run_of(*rows);
+  run.sort();
+  entries.update(sorted_without_repeats(std::move(superseded)), std::move(run));
 }
 
 }  // namespace
