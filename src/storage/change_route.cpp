@@ -34,7 +34,8 @@ bool has_large_blob(const arrow::Array& values) {
 
 struct Measure {
   uint64_t inserted = 0;
-  uint64_t updated = 0;  // Counts cells.
+  uint64_t updated = 0;  // Counts the rows of the largest update.
+  uint64_t deleted = 0;
   uint64_t log_bytes = 0;
   uint64_t update_bytes = 0;
   bool large_blob = false;
@@ -58,7 +59,7 @@ struct Measure {
       bytes += updates.ids.size() * each;
       large_blob |= column.type == ColumnType::blob && each > kLargestLoggedBlob;
     }
-    updated += updates.ids.size();
+    updated = std::max<uint64_t>(updated, updates.ids.size());
     update_bytes += bytes;
     log_bytes += bytes;
   }
@@ -69,6 +70,7 @@ Measure measure(std::span<const ChangeSet> changes, const TableSchema& schema) {
   for (const ChangeSet& change : changes) {
     if (change.inserts) size.add_inserts(*change.inserts, schema);
     for (const Updates& updates : change.updates) size.add_updates(updates, schema.columns[updates.column]);
+    size.deleted += change.deletes.size();
     size.log_bytes += change.deletes.size() * kRecordBytes;
   }
   return size;
@@ -87,20 +89,21 @@ std::optional<Route> route_of_plain_rows(const ChangeSet& change, const TableSch
   return consecutive ? std::optional(Route::log_batch) : std::nullopt;
 }
 
-/// Tells whether the updates touch less than a tenth of the rows of the segments that they fall in.
-bool are_spread_thinly(std::span<const ChangeSet> changes, const Snapshot& table) {
+/// Counts the live rows of the segments in which there are updates or deletions.
+uint64_t rows_around(std::span<const ChangeSet> changes, const Snapshot& table) {
   std::vector<bool> touched(table.segments.size());
   RowFinder finder(table);
-  uint64_t most_rows = 0, rows_around = 0;
+  auto touch = [&](const RowIds& ids) {
+    for (RowId id : ids)
+      if (std::optional<RowPlace> place = finder.locate(id)) touched[place->segment] = true;
+  };
   for (const ChangeSet& change : changes) {
-    for (const Updates& updates : change.updates) {
-      most_rows = std::max<uint64_t>(most_rows, updates.ids.size());
-      for (RowId id : updates.ids)
-        if (std::optional<RowPlace> place = finder.locate(id)) touched[place->segment] = true;
-    }
+    for (const Updates& updates : change.updates) touch(updates.ids);
+    touch(change.deletes);
   }
-  for (size_t i = 0; i < touched.size(); ++i) rows_around += touched[i] ? table.segments[i].live_rows : 0;
-  return most_rows < rows_around / 10;
+  uint64_t rows = 0;
+  for (size_t i = 0; i < touched.size(); ++i) rows += touched[i] ? table.segments[i].live_rows : 0;
+  return rows;
 }
 
 }  // namespace
@@ -114,10 +117,11 @@ Route choose_route(std::span<const ChangeSet> changes, const TableSchema& schema
   if (size.large_blob) return Route::groups;
   if (size.log_bytes <= kLargestSmallChange) return Route::log;
   if (size.inserted > 0) return Route::groups;
-  if (size.updated == 0) return Route::delta_store;
+  // Where fewer rows stay than go, writing those is less work than a store that is written anew each time.
+  if (size.updated == 0) return rows_around(changes, *before()) < 2 * size.deleted ? Route::groups : Route::delta_store;
   // The log is laid over the store, so an older update in the log would hide a newer one in the store.
   if (files.log_has_updates || size.update_bytes >= log_fold_mark(files)) return Route::groups;
-  return are_spread_thinly(changes, *before()) ? Route::delta_store : Route::groups;
+  return size.updated < rows_around(changes, *before()) / 10 ? Route::delta_store : Route::groups;
 }
 
 bool is_due_for_fold(const FileState& files) {

@@ -14,6 +14,7 @@ namespace {
 constexpr uint64_t kRowsPerGroup = 65536;
 constexpr uint64_t kLeastDeadBytes = 64 << 20;
 constexpr uint64_t kWaveBytes = 64 << 20;
+constexpr uint64_t kUsualDecodedSize = 8;  // Counts in sizes of the encoded group.
 
 /// Is what becomes one batch for the file.
 struct Piece {
@@ -71,9 +72,12 @@ class PieceReader {
     uint64_t largest = 1;
     for (const GroupEdit& edit : edits)
       if (edit.rows) largest = std::max(largest, bytes_in(*edit.rows));
-    wave_size_ = std::clamp<size_t>(kWaveBytes / largest, 1, 2 * lane_count());
+    expect(largest);
     return edits;
   }
+
+  /// Sizes the next wave for pieces of so many bytes.
+  void expect(uint64_t bytes) { wave_size_ = std::clamp<size_t>(kWaveBytes / bytes, 1, 2 * lane_count()); }
 
  private:
   GroupEdit edit_for(const Piece& piece) const {
@@ -107,6 +111,8 @@ void fold(const Snapshot& table, const TableImage& image, StagedChange& file, Sy
   file.add({.schema = table.schema});
   SchemaChange columns = keep_columns(*table.schema);
   PieceReader reader(pieces, columns, image.path, sync, work);
+  if (table.stored_segments > 0 && image.header.codec() == BlockCodec::none)
+    reader.expect(kUsualDecodedSize * std::ranges::max(image.footer.row_groups, {}, &RowGroupMeta::length).length);
   for (std::vector<GroupEdit> wave; !(wave = reader.next_wave()).empty();) file.add({.groups = std::move(wave)});
 }
 
