@@ -115,7 +115,7 @@ ChangeSet SideChanges::finish() {
 }
 
 void for_each_updated_row(const ChangeSet& change, const TableSchema& schema,
-                        FunctionRef<void(const RowChange&)> report) {
+                          FunctionRef<void(const RowChange&)> report) {
   for (const Updates& updates : change.updates) {
     const Column& column = schema.columns[updates.column];
     const Value* for_all = std::get_if<Value>(&updates.values);

@@ -156,6 +156,8 @@ bool TableState::prepare(Work& work) {
     std::lock_guard guard(mutex_);
     refresh(writer_died || file_state().needs_repair() ? Look::at_all_files : Look::at_table_file);
     if (!saved_) return false;
+    // The change may take the highest id out of the files.
+    raise_to(lock_file_.words().last_id, number_of(file_state().highest_id));
     writing_ = true;
   }
   activity = Activity::writing;
