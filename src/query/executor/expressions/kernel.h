@@ -62,12 +62,12 @@ struct Repeated {
 };
 
 /// Calls `loop` with two things that `[]` reads: for each argument a pointer or, for a single value, a Repeated.
-template <class Left, class Right = Left, class Loop>
+template <class T, class Loop>
 auto with_two_arguments(const Arguments& arguments, Loop loop) {
-  const Left* left = arguments[0].data()->GetValues<Left>(1);
-  const Right* right = arguments[1].data()->GetValues<Right>(1);
-  if (arguments[0].length() < arguments.rows) return loop(Repeated<Left>{*left}, right);
-  if (arguments[1].length() < arguments.rows) return loop(left, Repeated<Right>{*right});
+  const T* left = arguments[0].data()->GetValues<T>(1);
+  const T* right = arguments[1].data()->GetValues<T>(1);
+  if (arguments[0].length() < arguments.rows) return loop(Repeated<T>{*left}, right);
+  if (arguments[1].length() < arguments.rows) return loop(left, Repeated<T>{*right});
   return loop(left, right);
 }
 

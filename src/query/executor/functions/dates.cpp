@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "base/error.h"
+#include "base/numbers.h"
 #include "data/text.h"
 #include "query/executor/expressions/casts.h"
 #include "query/executor/functions/date_format.h"
@@ -37,14 +38,15 @@ template <Field kField>
 optional<int64_t> field_of_text(Text text) {
   constexpr size_t kEnd = 4 + 3 * static_cast<size_t>(kField), kStart = kField == Field::year ? 0 : kEnd - 2;
   if (text.size() < kEnd) return std::nullopt;
-  int64_t number = 0;
+  unsigned number = 0, largest = 0;
   for (size_t i = kStart; i < kEnd; ++i) {
-    if (is_ascii_digit(text[i]))
-      number = number * 10 + (text[i] - '0');
-    else if (i > kStart || (text[i] != '-' && text[i] != '+'))
-      return std::nullopt;
+    unsigned digit = text[i] - '0';
+    number = number * 10 + digit;
+    largest = std::max(largest, digit);
   }
-  return text[kStart] == '-' ? -number : number;
+  if (largest <= 9) [[likely]]
+    return number;
+  return parse_number<int64_t>(text.substr(kStart, kEnd - kStart));  // It may have a sign.
 }
 
 int64_t field_of_moment(Field field, int64_t micros) {
