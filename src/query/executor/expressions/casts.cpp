@@ -17,7 +17,8 @@ QUORVANE_HOT_LOOP void widen_all(const int32_t* from, int64_t count, int64_t* to
 
 /// Goes by halves, which vector instructions can convert. Each is exact, so that only their sum is rounded.
 QUORVANE_HOT_LOOP void widen_all(const int64_t* from, int64_t count, double* to) {
-  for (int64_t i = 0; i < count; ++i) to[i] = static_cast<int32_t>(from[i] >> 32) * 0x1p32 + static_cast<uint32_t>(from[i]);
+  for (int64_t i = 0; i < count; ++i)
+    to[i] = static_cast<int32_t>(from[i] >> 32) * 0x1p32 + static_cast<uint32_t>(from[i]);
 }
 
 template <class From, class To>

@@ -100,9 +100,9 @@ FunctionFamily array_functions() {
        rows([](TextWriter& out, Text text, Text cut) { append_replaced(out, text, cut, kElementSeparator); })},
       {{"SIZE"}, 1, 1, "SIZE requires 1 argument", "SIZE requires an array or map value",
        rows([](Text array) { return array.empty() ? 0 : element_count(array); })},
-      {{"SLICE"}, 3, 3, "SLICE requires 3 arguments", "SLICE requires array, integer, integer", rows(slice)},
+      {{"SLICE"}, 3, 3, "SLICE requires 3 arguments", "SLICE requires array, integer, integer", rows<slice>()},
       {{"SORT_ARRAY"}, 1, 1, "SORT_ARRAY requires 1 argument", "SORT_ARRAY requires an array value",
-       rows(append_sorted)},
+       rows<append_sorted>()},
       // A map is the text that it was made from.
       {{"STR_TO_MAP"}, 1, 3, "STR_TO_MAP requires 1-3 arguments", "",
        [](FunctionCall& call) { return call.argument(0); }},

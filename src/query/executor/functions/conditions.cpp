@@ -39,7 +39,7 @@ BoundPtr bind_nullif(FunctionCall& call) {
   };
   if (is_integer(1) && is_integer(0))
     return make_call(arrow::int64(), call.arguments(), row_kernel(unless_equal<int64_t>));
-  static const BindCall kOfTexts = rows(unless_equal<Text>);
+  static const BindCall kOfTexts = rows<unless_equal<Text>>();
   return kOfTexts(call);
 }
 

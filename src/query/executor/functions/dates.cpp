@@ -46,7 +46,8 @@ optional<int64_t> field_of_text(Text text) {
   }
   if (largest <= 9) [[likely]]
     return number;
-  return parse_number<int64_t>(text.substr(kStart, kEnd - kStart));  // It may have a sign.
+  if (optional<int64_t> with_sign = parse_number<int64_t>(text.substr(kStart, kEnd - kStart))) return *with_sign;
+  return std::nullopt;
 }
 
 int64_t field_of_moment(Field field, int64_t micros) {
@@ -61,7 +62,7 @@ int64_t field_of_moment(Field field, int64_t micros) {
 /// Spares dates and timestamps the way through their text. A date has no time of day, as its text has none.
 template <Field kField>
 BoundPtr bind_field(FunctionCall& call) {
-  static const BindCall kOfText = rows([](Text text) { return field_of_text<kField>(text); });
+  static const BindCall kOfText = rows<field_of_text<kField>>();
   BoundPtr value = call.argument(0);
   if (!is_temporal(value->kind())) return kOfText(call);
   if (value->kind() == Kind::date && kField > Field::day) return make_null(arrow::int64());
@@ -127,7 +128,7 @@ optional<std::string> add_months(Text text, int64_t count) {
 }
 
 BoundPtr bind_add_months(FunctionCall& call) {
-  static const BindCall kAdd = rows(add_months);
+  static const BindCall kAdd = rows<add_months>();
   if (!where_text_is_asked(call.arguments()[0]))
     throw Error{ErrorKind::invalid_data, "ADD_MONTHS requires a date string"};
   return kAdd(call);
@@ -156,14 +157,14 @@ FunctionFamily date_functions() {
       {{"NOW", "CURRENT_TIMESTAMP"}, 0, kAnyNumber, "", "", clock_text(Text::npos)},
       {{"CURRENT_DATE"}, 0, kAnyNumber, "", "", clock_text(kDateLength)},
       {{"UNIX_TIMESTAMP"}, 0, kAnyNumber, "", "{} type error", bind_unix_timestamp},
-      {{"TO_DATE"}, 1, 1, kOne, "{} requires string argument", rows(date_part)},
-      {{"FROM_UNIXTIME"}, 1, 1, kOne, "{} requires int argument", rows(seconds_to_text)},
-      {{"DATE_FORMAT"}, 2, 2, kTwo, "{} type error", rows(append_date_format)},
-      {{"DATE_ADD"}, 2, 2, kTwoForDays, "DATE_ADD type error", rows(add_days<1>)},
-      {{"DATE_SUB"}, 2, 2, kTwoForDays, "DATE_ADD type error", rows(add_days<-1>)},
-      {{"DATEDIFF"}, 2, 2, kTwo, "{} type error", rows(days_between)},
+      {{"TO_DATE"}, 1, 1, kOne, "{} requires string argument", rows<date_part>()},
+      {{"FROM_UNIXTIME"}, 1, 1, kOne, "{} requires int argument", rows<seconds_to_text>()},
+      {{"DATE_FORMAT"}, 2, 2, kTwo, "{} type error", rows<append_date_format>()},
+      {{"DATE_ADD"}, 2, 2, kTwoForDays, "DATE_ADD type error", rows<add_days<1>>()},
+      {{"DATE_SUB"}, 2, 2, kTwoForDays, "DATE_ADD type error", rows<add_days<-1>>()},
+      {{"DATEDIFF"}, 2, 2, kTwo, "{} type error", rows<days_between>()},
       {{"ADD_MONTHS"}, 2, 2, kTwo, "{} requires an integer month count", bind_add_months},
-      {{"MONTHS_BETWEEN"}, 2, 2, kTwo, "{} requires date strings", rows(months_between)},
+      {{"MONTHS_BETWEEN"}, 2, 2, kTwo, "{} requires date strings", rows<months_between>()},
   };
 }
 

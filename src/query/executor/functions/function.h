@@ -118,4 +118,13 @@ BindCall rows(F function, WrongType wrong_type = WrongType::is_error) {
                      Described::Writer::type(), row_kernel(std::move(function)));
 }
 
+/// Does the same for a function with a name, which is so compiled into the loop over the rows.
+template <auto kFunction>
+BindCall rows(WrongType wrong_type = WrongType::is_error) {
+  auto as_lambda = []<class Result, class... P>(Result (*)(P...)) {
+    return [](P... cells) { return kFunction(cells...); };
+  };
+  return rows(as_lambda(kFunction), wrong_type);
+}
+
 }  // namespace quorvane

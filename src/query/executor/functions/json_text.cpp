@@ -249,8 +249,8 @@ FunctionFamily json_text_functions() {
        "",
        rows(extract, kEmpty)},
       {{"JSON_ARRAY_LENGTH"}, 1, kAnyNumber, "{} requires at least 1 argument", "", rows(length, kEmpty)},
-      {{"JSON_VALID"}, 1, 1, "{} requires 1 argument", "", rows(looks_valid, kEmpty)},
-      {{"JSON_TYPE"}, 1, 1, "{} requires 1 argument", "", rows(type_of, kEmpty)},
+      {{"JSON_VALID"}, 1, 1, "{} requires 1 argument", "", rows<looks_valid>(kEmpty)},
+      {{"JSON_TYPE"}, 1, 1, "{} requires 1 argument", "", rows<type_of>(kEmpty)},
       {{"JSON_OBJECT"}, 0, kAnyNumber, "{} requires even number of arguments (key-value pairs)", "", bind_object},
       {{"JSON_ARRAY"}, 0, kAnyNumber, "", "", bind_array},
   };

@@ -70,7 +70,7 @@ int64_t round_integer(int64_t number, optional<int64_t> digits) {
 
 template <Rounding kRounding>
 BindCall rounding() {
-  return by_type(rows(round_integer<kRounding>), rows(round_float<kRounding>));
+  return by_type(rows<round_integer<kRounding>>(), rows<round_float<kRounding>>());
 }
 
 optional<int64_t> remainder_of(int64_t number, int64_t divisor) {
@@ -88,7 +88,7 @@ optional<double> logarithm_to_base(double base, double number) {
 }
 
 BoundPtr bind_log(FunctionCall& call) {
-  static const BindCall kNatural = of_float(logarithm<std::log>), kToBase = rows(logarithm_to_base, WrongType::is_null);
+  static const BindCall kNatural = of_float(logarithm<std::log>), kToBase = rows<logarithm_to_base>(WrongType::is_null);
   return (call.size() == 1 ? kNatural : kToBase)(call);
 }
 
@@ -159,7 +159,7 @@ FunctionFamily number_functions() {
       {{"E"}, 0, kAnyNumber, "", "", constant(std::numbers::e)},
       {{"PI"}, 0, kAnyNumber, "", "", constant(std::numbers::pi)},
       {{"ABS"}, 1, 1, "ABS requires exactly 1 argument", kNumeric,
-       by_type(rows(absolute), rows([](double x) { return std::abs(x); }))},
+       by_type(rows<absolute>(), rows([](double x) { return std::abs(x); }))},
       {{"CEIL", "CEILING"}, 1, 1, kOne, kNumeric, by_type(same_integer, rows([](double x) { return std::ceil(x); }))},
       {{"FLOOR"}, 1, 1, kOne, kNumeric, by_type(same_integer, rows([](double x) { return std::floor(x); }))},
       {{"ROUND"}, 1, 2, "ROUND requires 1-2 arguments", kNumeric, rounding<Rounding::nearest>()},
@@ -169,7 +169,7 @@ FunctionFamily number_functions() {
        by_type(rows([](int64_t x) -> int64_t { return x < 0 ? 0 : std::sqrt(x); }), of_float(std::sqrt))},
       {{"POW", "POWER"}, 2, 2, "POWER requires 2 arguments", "",
        rows([](double x, double y) { return std::pow(x, y); }, WrongType::is_null)},
-      {{"MOD"}, 2, 2, "MOD requires 2 arguments", "MOD requires integer arguments", rows(remainder_of)},
+      {{"MOD"}, 2, 2, "MOD requires 2 arguments", "MOD requires integer arguments", rows<remainder_of>()},
       {{"LOG"}, 1, 2, "LOG requires 1 or 2 arguments", "", bind_log},
       {{"LN"}, 1, kAnyNumber, kSome, "", of_float(logarithm<std::log>)},
       {{"LOG2"}, 1, kAnyNumber, kSome, "", of_float(logarithm<std::log2>)},

@@ -35,6 +35,15 @@ Text substring(Text text, int64_t start, optional<int64_t> length) {
   return length ? first_characters(rest, *length) : rest;
 }
 
+/// Looks at all bytes of a block at once: if they are ASCII, no row needs counting.
+ArrayPtr lengths(const Arguments& arguments) {
+  const TextColumn texts(arguments[0]);
+  uint8_t all_bits = 0;
+  for (char byte : texts.is_dictionary() ? "" : texts.all_entries()) all_bits |= byte;
+  bool is_ascii = !texts.is_dictionary() && all_bits < 0x80;
+  return run_rows([is_ascii](Text text) { return is_ascii ? std::ssize(text) : character_count(text); }, arguments);
+}
+
 void append_reversed(TextWriter& out, Text text) {
   char* end = out.extend(text.size()) + text.size();
   for (size_t start = 0, next; start < text.size(); start = next) {
@@ -164,29 +173,29 @@ FunctionFamily text_functions() {
   constexpr Text kTypeError = "{} type error";
   // clang-format off
   return {
-      {{"TRIM"}, 1, 1, "TRIM requires exactly 1 argument", kString, rows(trim)},
-      {{"LTRIM"}, 1, 1, kOne, kString, rows(trim_start)},
-      {{"RTRIM"}, 1, 1, kOne, kString, rows(trim_end)},
+      {{"TRIM"}, 1, 1, "TRIM requires exactly 1 argument", kString, rows<trim>()},
+      {{"LTRIM"}, 1, 1, kOne, kString, rows<trim_start>()},
+      {{"RTRIM"}, 1, 1, kOne, kString, rows<trim_end>()},
       {{"UPPER", "UCASE"}, 1, 1, kOne, kString, in_case(LetterCase::upper)},
       {{"LOWER", "LCASE"}, 1, 1, kOne, kString, in_case(LetterCase::lower)},
-      {{"INITCAP"}, 1, 1, kOne, kString, rows(append_capitalized)},
-      {{"REVERSE"}, 1, 1, kOne, kString, rows(append_reversed)},
+      {{"INITCAP"}, 1, 1, kOne, kString, rows<append_capitalized>()},
+      {{"REVERSE"}, 1, 1, kOne, kString, rows<append_reversed>()},
       {{"LENGTH", "LEN", "CHAR_LENGTH", "CHARACTER_LENGTH"}, 1, 1, "LENGTH requires 1 argument",
-       "LENGTH requires string argument", rows([](Text text) { return character_count(text); })},
+       "LENGTH requires string argument", bind_kernel({Parameter::text}, WrongType::is_error, arrow::int64(), lengths)},
       {{"ASCII"}, 1, 1, kOne, kString, rows([](Text text) -> int64_t { return first_code_point(text); })},
-      {{"CHR", "CHAR"}, 1, 1, "CHR requires 1 argument", "CHR requires int argument", rows(append_character)},
+      {{"CHR", "CHAR"}, 1, 1, "CHR requires 1 argument", "CHR requires int argument", rows<append_character>()},
       {{"SPACE"}, 1, 1, kOne, "SPACE requires int argument",
        rows([](TextWriter& out, int64_t count) { append_repeated(out, " ", count); })},
       {{"MD5"}, 1, 1, kOne, "", bind_md5},
-      {{"SUBSTR", "SUBSTRING"}, 2, 3, "SUBSTR requires 2 or 3 arguments", "SUBSTR type mismatch", rows(substring)},
-      {{"MID"}, 2, 3, "SUBSTR requires 2-3 arguments", "SUBSTR requires string and integer arguments", rows(substring)},
-      {{"LEFT"}, 2, 2, kTwo, kTypeError, rows(first_characters)},
-      {{"RIGHT"}, 2, 2, kTwo, kTypeError, rows(last_characters)},
-      {{"LPAD"}, 3, 3, kThree, kTypeError, rows(append_padded<true>)},
-      {{"RPAD"}, 3, 3, kThree, kTypeError, rows(append_padded<false>)},
-      {{"REPEAT"}, 2, 2, kTwo, kTypeError, rows(append_repeated)},
-      {{"INSTR"}, 2, 2, kTwo, kStrings, rows(position_in_characters)},
-      {{"LOCATE"}, 2, 3, "LOCATE requires 2 or 3 arguments", kStrings, rows(position_in_bytes)},
+      {{"SUBSTR", "SUBSTRING"}, 2, 3, "SUBSTR requires 2 or 3 arguments", "SUBSTR type mismatch", rows<substring>()},
+      {{"MID"}, 2, 3, "SUBSTR requires 2-3 arguments", "SUBSTR requires string and integer arguments", rows<substring>()},
+      {{"LEFT"}, 2, 2, kTwo, kTypeError, rows<first_characters>()},
+      {{"RIGHT"}, 2, 2, kTwo, kTypeError, rows<last_characters>()},
+      {{"LPAD"}, 3, 3, kThree, kTypeError, rows<append_padded<true>>()},
+      {{"RPAD"}, 3, 3, kThree, kTypeError, rows<append_padded<false>>()},
+      {{"REPEAT"}, 2, 2, kTwo, kTypeError, rows<append_repeated>()},
+      {{"INSTR"}, 2, 2, kTwo, kStrings, rows<position_in_characters>()},
+      {{"LOCATE"}, 2, 3, "LOCATE requires 2 or 3 arguments", kStrings, rows<position_in_bytes>()},
       {{"REPLACE"}, 3, 3, kThree, kStrings,
        rows([](TextWriter& out, Text text, optional<Text> from, optional<Text> to) {
          append_replaced(out, text, from.value_or(""), to.value_or(""));
