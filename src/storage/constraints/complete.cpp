@@ -4,13 +4,14 @@
 #include <arrow/record_batch.h>
 
 #include <algorithm>
+#include <ranges>
 
 #include "base/error.h"
 #include "base/sorted.h"
 #include "data/array_writer.h"
 #include "data/defaults.h"
 #include "data/fit.h"
-#include "storage/scan/scan.h"
+#include "storage/scan/segment_reader.h"
 
 namespace quorvane {
 namespace {
@@ -44,6 +45,36 @@ ArrayPtr numbered(const arrow::Int64Array& given, const Column& column, int64_t&
   return numbers.finish();
 }
 
+struct Peak {
+  std::optional<int64_t> number;
+  uint32_t row = 0;
+};
+
+Peak find_peak(const SegmentView& view, int column, const TableSchema& schema, Work& work) {
+  ArrayPtr values = SegmentReader(schema, view, work).values(column, {0, view.segment->rows()});
+  Peak peak;
+  for (uint32_t row = 0; std::optional<int64_t> number : static_cast<const arrow::Int64Array&>(*values)) {
+    if (number > peak.number && !view.is_deleted(row)) peak = {number, row};
+    ++row;
+  }
+  return peak;
+}
+
+std::optional<int64_t> highest_staged(const SegmentView& view, int column) {
+  std::optional<int64_t> highest;
+  if (const StagedCells* staged = view.staged_cells(column))
+    for (size_t i = 0; i < staged->rows.size(); ++i)
+      if (!view.is_deleted(staged->rows[i])) highest = std::max(highest, static_cast<const arrow::Int64Array&>(*staged->values)[i]);
+  return highest;
+}
+
+/// Returns a number of the segment that no row without a staged one exceeds. The stored peak hangs on the segment.
+std::optional<int64_t> highest_stored(const SegmentView& view, int column, const TableSchema& schema, Work& work) {
+  const auto& peak = view.segment->derived<Peak>(column, [&] { return find_peak({view.segment}, column, schema, work); });
+  bool is_gone = view.is_deleted(peak.row) || (view.patches && view.patches->cell(column, peak.row));
+  return is_gone ? find_peak(view, column, schema, work).number : peak.number;
+}
+
 }  // namespace
 
 BatchPtr with_defaults(BatchPtr rows, const TableSchema& schema, Instant now) {
@@ -54,11 +85,13 @@ BatchPtr with_defaults(BatchPtr rows, const TableSchema& schema, Instant now) {
 }
 
 int64_t highest_number(const Snapshot& snapshot, int column, Work& work) {
-  SortKey highest_first{.column = column, .descending = true};
-  std::vector<RowPlace> top =
-      places_of(snapshot, top_rows(Scan(snapshot, {}, {}, work), std::span(&highest_first, 1), 1));
-  Value highest = top.empty() ? Value() : snapshot.cell(top.front(), column);
-  return highest.is_null() ? 0 : highest.as_int64();
+  std::optional<int64_t> highest;
+  for (const SegmentView& view : snapshot.segments | std::views::reverse) {
+    highest = std::max(highest, highest_staged(view, column));
+    if (const Zone* zone = view.segment->zone(column); !zone || zone->max > highest)
+      highest = std::max(highest, highest_stored(view, column, *snapshot.schema, work));
+  }
+  return highest.value_or(0);
 }
 
 Completed complete(BatchPtr rows, const TableSchema& schema, FunctionRef<int64_t(int)> highest_taken, Instant now) {
