@@ -6,8 +6,14 @@
 #include <algorithm>
 
 #include "base/sorted.h"
+#include "data/array_writer.h"
+#include "data/cell.h"
+#include "data/fit.h"
 #include "storage/constraints/complete.h"
+#include "storage/format/stored_form.h"
 #include "storage/scan/read.h"
+#include "storage/scan/segment_reader.h"
+#include "storage/schema_change.h"
 #include "storage/table_locks.h"
 
 namespace quorvane {
@@ -66,7 +72,31 @@ void PendingTable::change(ChangeSet change, Work& work) {
   }
   deleted_.resize(now_.deleted);
   deleted_.insert(deleted_.end(), change.deletes.begin(), change.deletes.end());
-  now_ = {std::move(changed), now_.inserted + change.insert_ids.size(), updated_.size(), deleted_.size()};
+  remember_vectors(change);
+  now_ = {std::move(changed), now_.inserted + change.insert_ids.size(), updated_.size(), deleted_.size(), vectors_.size()};
+}
+
+void PendingTable::remember_vectors(const ChangeSet& change) {
+  vectors_.resize(now_.vectors);
+  auto remember = [&](int column, const RowIds& ids, const std::variant<ArrayPtr, Value>& values) {
+    if (!is_quantized(view()->schema->columns[column].type)) return;
+    const Value* for_all = std::get_if<Value>(&values);
+    for (size_t i = 0; i < ids.size(); ++i)
+      vectors_.emplace_back(Cell{column, ids[i]}, for_all ? *for_all : value_from_array(*std::get<ArrayPtr>(values), i));
+  };
+  for (int column = 0; change.inserts && column < change.inserts->num_columns(); ++column)
+    remember(column, change.insert_ids, change.inserts->column(column));
+  for (const Updates& updates : change.updates) remember(updates.column, updates.ids, updates.values);
+}
+
+ArrayPtr PendingTable::values_of(int column, const RowIds& ids, Work& work) const {
+  const Column& declared = view()->schema->columns[column];
+  if (!is_quantized(declared.type)) return read(*view(), {{column}, std::span(ids)}, work)->column(0);
+  std::vector<Value> latest(ids.size());
+  for (const auto& [cell, vector] : std::span(vectors_).first(now_.vectors))
+    if (auto found = std::ranges::equal_range(ids, cell.id); found && cell.column == column)
+      latest[found.begin() - ids.begin()] = vector;
+  return fit(latest, declared);
 }
 
 bool PendingTable::is_inserted(RowId id) const {
@@ -75,7 +105,7 @@ bool PendingTable::is_inserted(RowId id) const {
 
 RowIds PendingTable::written_ids() const {
   RowIds ids(deleted_.begin(), deleted_.begin() + now_.deleted);
-  for (const UpdatedCell& cell : std::span(updated_).first(now_.updated)) ids.push_back(cell.id);
+  for (const Cell& cell : std::span(updated_).first(now_.updated)) ids.push_back(cell.id);
   std::erase_if(ids, [&](RowId id) { return is_inserted(id); });
   return sorted_without_repeats(std::move(ids));
 }
@@ -84,24 +114,23 @@ ChangeSet PendingTable::net_change(Work& work) const {
   RowIds deleted = sorted_without_repeats(RowIds(deleted_.begin(), deleted_.begin() + now_.deleted));
   const TableSchema& schema = *view()->schema;
   // Quantized copies are made from their sources again when the change is conformed.
-  auto is_derived = [&](int column) {
-    return std::ranges::count(schema.vector_derivations, schema.columns[column].name, &VectorDerivation::target) > 0;
-  };
+  auto is_derived = [&](int column) { return source_of_derived_column(schema, schema.columns[column].name).has_value(); };
   ChangeSet change;
   std::ranges::set_difference(std::span(ids_).first(now_.inserted), deleted, back_inserter(change.insert_ids));
   std::ranges::set_difference(deleted, std::span(ids_).first(now_.inserted), back_inserter(change.deletes));
   if (!change.insert_ids.empty()) {
-    ReadSpec inserted{.columns = {}, .rows = std::span<const RowId>(change.insert_ids)};
-    std::ranges::remove_copy_if(given_columns_, back_inserter(inserted.columns), is_derived);
-    change.inserts = read(*view(), inserted, work);
+    std::vector<int> columns;
+    std::ranges::remove_copy_if(given_columns_, back_inserter(columns), is_derived);
+    std::vector<ArrayPtr> values;
+    for (int column : columns) values.push_back(values_of(column, change.insert_ids, work));
+    change.inserts = make_batch(schema_of_columns(schema, columns), std::ssize(change.insert_ids), std::move(values));
   }
   for (auto [column, id] : sorted_without_repeats(std::vector(updated_.begin(), updated_.begin() + now_.updated))) {
     if (is_derived(column) || is_inserted(id) || std::ranges::binary_search(deleted, id)) continue;
     if (change.updates.empty() || change.updates.back().column != column) change.updates.push_back({{}, column, {}});
     change.updates.back().ids.push_back(id);
   }
-  for (Updates& updates : change.updates)
-    updates.values = read(*view(), {{updates.column}, std::span<const RowId>(updates.ids)}, work)->column(0);
+  for (Updates& updates : change.updates) updates.values = values_of(updates.column, updates.ids, work);
   return change;
 }
 

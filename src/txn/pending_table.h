@@ -16,7 +16,8 @@ class PendingTable {
   /// Is a state to come back to.
   struct Mark {
     SnapshotPtr view;
-    size_t inserted = 0, updated = 0, deleted = 0;  // These count the entries of the lists that are in force.
+    // These count the entries of the lists that are in force.
+    size_t inserted = 0, updated = 0, deleted = 0, vectors = 0;
   };
 
   PendingTable(TablePtr table, SnapshotPtr base) : table_(std::move(table)), base_(base), now_{std::move(base)} {}
@@ -46,10 +47,10 @@ class PendingTable {
   void keep_ids() { kept_ids_ = now_.inserted; }
 
  private:
-  struct UpdatedCell {
+  struct Cell {
     int column;
     RowId id;
-    auto operator<=>(const UpdatedCell&) const = default;
+    auto operator<=>(const Cell&) const = default;
   };
 
   /// Is the stretch of AUTOINCREMENT numbers that this transaction reserved last.
@@ -58,6 +59,8 @@ class PendingTable {
   };
 
   BatchPtr completed(BatchPtr rows, Work&);
+  void remember_vectors(const ChangeSet&);
+  ArrayPtr values_of(int column, const RowIds&, Work&) const;
   RowIds next_ids(size_t count);
   bool is_inserted(RowId) const;
 
@@ -65,8 +68,10 @@ class PendingTable {
   SnapshotPtr base_;
   Mark now_;
   RowIds ids_;  // They ascend. Those behind the inserted ones were rolled back and are used again.
-  std::vector<UpdatedCell> updated_;
+  std::vector<Cell> updated_;
   RowIds deleted_;
+  /// Holds what was given for quantized columns. The view has lost some of it, and would lose more a second time.
+  std::vector<std::pair<Cell, Value>> vectors_;
   std::set<int> given_columns_;
   size_t kept_ids_ = 0;
   Reservation numbers_;

@@ -112,6 +112,15 @@ def test_all_roads_agree(tmp_path, column, value, expected):
         assert stored == expected and isinstance(stored, Refused) == isinstance(expected, Refused), road
 
 
+def test_a_transaction_quantizes_a_vector_once(tmp_path):
+    session = p.Database(tmp_path).session()
+    insert = "INSERT INTO t VALUES ([0.1, 2.7, -1.1, 5])"
+    session.sql(f"CREATE TABLE t (v TQ2_VECTOR); {insert}; INSERT INTO t VALUES (NULL); BEGIN; {insert}")
+    session.sql("UPDATE t SET v = [0.1, 2.7, -1.1, 5] WHERE _id = 2; SAVEPOINT s; UPDATE t SET v = NULL")
+    direct, *others = session.sql("ROLLBACK TO SAVEPOINT s; COMMIT; SELECT v FROM t")["v"].to_pylist()
+    assert others == [direct, direct]
+
+
 def test_vectors_keep_to_the_first_dimension(tmp_path):
     session = p.Database(tmp_path).session()
     session.sql("CREATE TABLE t (v FLOAT32_VECTOR)")

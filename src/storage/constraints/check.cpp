@@ -10,6 +10,7 @@
 #include "storage/index/find_keys.h"
 #include "storage/index/index_key.h"
 #include "storage/index/table_indexes.h"
+#include "storage/schema_change.h"
 
 namespace quorvane {
 
@@ -38,7 +39,7 @@ void check_inserted_nulls(const ChangedTable& changed) {
     if (row < worst_row) std::tie(worst_row, worst_column) = std::pair(row, std::string_view(field->name()));
   }
   for (const Column& column : schema.columns) {
-    bool is_derived = std::ranges::count(schema.vector_derivations, column.name, &VectorDerivation::target);
+    bool is_derived = source_of_derived_column(schema, column.name).has_value();
     if (worst_row > 0 && column.constraints.not_null && !is_derived && !changed.given().GetFieldByName(column.name))
       throw Error{ErrorKind::constraint, kNullViolated, column.name, "' has no value and no DEFAULT"};
   }
