@@ -66,8 +66,14 @@ IndexRun IndexRun::sorted(std::vector<IndexRun> runs, Work& work) {
     PoolVector<uint32_t> of_entries;
     of_entries.reserve(runs[r].size());
     for (const Entry& entry : runs[r].entries_) {
+      // Halving by the heads alone needs no branch, which a random key would make the processor guess wrong.
+      std::span<const Entry> left = bounds;
+      while (left.size() > 1 && left[left.size() / 2].head != entry.head) {
+        size_t half = left.size() / 2;
+        left = {left.data() + (left[half].head < entry.head) * half, left.size() - half};
+      }
       auto is_below = [&](const Entry& bound) { return sample.is_before(bound, runs[r], entry); };
-      of_entries.push_back(static_cast<uint32_t>(std::ranges::partition_point(bounds, is_below) - bounds.begin()));
+      of_entries.push_back(static_cast<uint32_t>(std::partition_point(left.data(), left.data() + left.size(), is_below) - bounds.data()));
       ++places[r][of_entries.back()];
     }
     return of_entries;
