@@ -73,7 +73,8 @@ void PendingTable::change(ChangeSet change, Work& work) {
   deleted_.resize(now_.deleted);
   deleted_.insert(deleted_.end(), change.deletes.begin(), change.deletes.end());
   remember_vectors(change);
-  now_ = {std::move(changed), now_.inserted + change.insert_ids.size(), updated_.size(), deleted_.size(), vectors_.size()};
+  now_ = {std::move(changed), now_.inserted + change.insert_ids.size(), updated_.size(), deleted_.size(),
+          vectors_.size()};
 }
 
 void PendingTable::remember_vectors(const ChangeSet& change) {
@@ -82,7 +83,8 @@ void PendingTable::remember_vectors(const ChangeSet& change) {
     if (!is_quantized(view()->schema->columns[column].type)) return;
     const Value* for_all = std::get_if<Value>(&values);
     for (size_t i = 0; i < ids.size(); ++i)
-      vectors_.emplace_back(Cell{column, ids[i]}, for_all ? *for_all : value_from_array(*std::get<ArrayPtr>(values), i));
+      vectors_.emplace_back(Cell{column, ids[i]},
+                            for_all ? *for_all : value_from_array(*std::get<ArrayPtr>(values), i));
   };
   for (int column = 0; change.inserts && column < change.inserts->num_columns(); ++column)
     remember(column, change.insert_ids, change.inserts->column(column));
@@ -114,7 +116,9 @@ ChangeSet PendingTable::net_change(Work& work) const {
   RowIds deleted = sorted_without_repeats(RowIds(deleted_.begin(), deleted_.begin() + now_.deleted));
   const TableSchema& schema = *view()->schema;
   // Quantized copies are made from their sources again when the change is conformed.
-  auto is_derived = [&](int column) { return source_of_derived_column(schema, schema.columns[column].name).has_value(); };
+  auto is_derived = [&](int column) {
+    return source_of_derived_column(schema, schema.columns[column].name).has_value();
+  };
   ChangeSet change;
   std::ranges::set_difference(std::span(ids_).first(now_.inserted), deleted, back_inserter(change.insert_ids));
   std::ranges::set_difference(deleted, std::span(ids_).first(now_.inserted), back_inserter(change.deletes));

@@ -79,6 +79,16 @@ def test_integrity_check_reports_damage_as_rows(tmp_path):
     assert statuses(whole[:100]) == {"file_exists": "ok", "header_valid": "FAIL: File too small (100 bytes, minimum 128)"}
 
 
+def test_a_table_file_that_was_copied_in_is_a_table(tmp_path):
+    database = p.Database(tmp_path)
+    database.create("t", {"n": "Int64"}, pa.table({"n": [1]}))
+    (tmp_path / "copy.vrel").write_bytes((tmp_path / "t.vrel").read_bytes())
+    sql = database.session().sql
+    with pytest.raises(RuntimeError, match="Table 'copy' already exists"):
+        sql("CREATE TABLE copy (other INT)")
+    assert sql("SHOW TABLES")[0].to_pylist() == ["copy", "t"] and sql("SELECT n FROM copy")[0].to_pylist() == [1]
+
+
 def test_views_are_shared_through_their_file_and_never_lost_to_damage(tmp_path):
     database, file = p.Database(tmp_path), tmp_path / ".vrel_views.json"
     sql = database.session().sql

@@ -64,13 +64,15 @@ std::optional<int64_t> highest_staged(const SegmentView& view, int column) {
   std::optional<int64_t> highest;
   if (const StagedCells* staged = view.staged_cells(column))
     for (size_t i = 0; i < staged->rows.size(); ++i)
-      if (!view.is_deleted(staged->rows[i])) highest = std::max(highest, static_cast<const arrow::Int64Array&>(*staged->values)[i]);
+      if (!view.is_deleted(staged->rows[i]))
+        highest = std::max(highest, static_cast<const arrow::Int64Array&>(*staged->values)[i]);
   return highest;
 }
 
 /// Returns a number of the segment that no row without a staged one exceeds. The stored peak hangs on the segment.
 std::optional<int64_t> highest_stored(const SegmentView& view, int column, const TableSchema& schema, Work& work) {
-  const auto& peak = view.segment->derived<Peak>(column, [&] { return find_peak({view.segment}, column, schema, work); });
+  const auto& peak =
+      view.segment->derived<Peak>(column, [&] { return find_peak({view.segment}, column, schema, work); });
   bool is_gone = view.is_deleted(peak.row) || (view.patches && view.patches->cell(column, peak.row));
   return is_gone ? find_peak(view, column, schema, work).number : peak.number;
 }

@@ -73,7 +73,8 @@ IndexRun IndexRun::sorted(std::vector<IndexRun> runs, Work& work) {
         left = {left.data() + (left[half].head < entry.head) * half, left.size() - half};
       }
       auto is_below = [&](const Entry& bound) { return sample.is_before(bound, runs[r], entry); };
-      of_entries.push_back(static_cast<uint32_t>(std::partition_point(left.data(), left.data() + left.size(), is_below) - bounds.data()));
+      of_entries.push_back(static_cast<uint32_t>(
+          std::partition_point(left.data(), left.data() + left.size(), is_below) - bounds.data()));
       ++places[r][of_entries.back()];
     }
     return of_entries;

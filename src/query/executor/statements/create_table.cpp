@@ -46,11 +46,16 @@ TableSchema schema_of(const std::vector<sql::ColumnDef>& definitions, Work& work
   return schema;
 }
 
+/// Makes a table called "default" where other statements would mean the current one by that name.
+TableRef place_of_new_table(const std::string& name, bool temporary, Session& session) {
+  if (temporary) return {session.temporary_database(), name};
+  return name == "default" ? TableRef{session.current_database(), name} : session.resolve(name);
+}
+
 /// Runs `create` with the table's place unless there is such a table already.
 ExecutionResult create_unless_present(const auto& statement, QueryContext& context,
                                       FunctionRef<uint64_t(const TableRef&)> create) {
-  TableRef target = statement.temp ? TableRef{context.session.temporary_database(), statement.table}
-                                   : context.session.resolve(statement.table);
+  TableRef target = place_of_new_table(statement.table, statement.temp, context.session);
   try {
     if (target.database->find_table(target.name))
       throw Error{ErrorKind::already_exists, "Table '", statement.table, "' already exists"};

@@ -6,7 +6,9 @@
 #include "base/strings.h"
 #include "query/executor/statements/report.h"
 #include "query/executor/statements/statements.h"
+#include "storage/catalog.h"
 #include "storage/table.h"
+#include "storage/table_paths.h"
 
 namespace quorvane {
 namespace {
@@ -36,7 +38,13 @@ bool is_database(const Path& folder) {
 }  // namespace
 
 ExecutionResult execute_show_tables(const sql::ShowTables&, QueryContext& context) {
-  return list_names("table_name", context.session.current_database()->table_names());
+  DatabasePtr database = context.session.current_database();
+  std::vector<std::string> names = database->table_names();
+  // A table file that was copied into the folder is a table, although the catalog doesn't list it.
+  if (!database->in_memory())
+    for (const std::string& name : scan_table_files(database->directory()))
+      if (is_table_name(name) && database->find_table(name)) names.push_back(name);
+  return list_names("table_name", sorted_without_repeats(std::move(names)));
 }
 
 ExecutionResult execute_show_databases(const sql::ShowDatabases&, QueryContext& context) {
