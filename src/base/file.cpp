@@ -134,6 +134,10 @@ void File::sync() {
   if (retrying([&] { return ::fsync(descriptor_); }) != 0) fail("sync", path_);
 }
 
+void File::start_sync(uint64_t offset, uint64_t length) {
+  ::sync_file_range(descriptor_, offset, length, SYNC_FILE_RANGE_WRITE);
+}
+
 bool File::try_lock(LockMode mode) {
   int operation = (mode == LockMode::shared ? LOCK_SH : LOCK_EX) | LOCK_NB;
   if (retrying([&] { return ::flock(descriptor_, operation); }) == 0) return true;

@@ -60,6 +60,8 @@ class File {
   void write(uint64_t offset, std::string_view bytes);
   void resize(uint64_t size);
   void sync();
+  /// Lets the device start on bytes that a later `sync` will wait for. It is only a hint, and never fails.
+  void start_sync(uint64_t offset, uint64_t length);
 
   /// Takes the advisory lock if it is free. It belongs to this File: another File on the same path
   /// is shut out, in this process too, but another thread that uses this one is not.

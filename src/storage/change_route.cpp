@@ -119,9 +119,10 @@ Route choose_route(std::span<const ChangeSet> changes, const TableSchema& schema
   if (size.inserted > 0) return Route::groups;
   // Where fewer rows stay than go, writing those is less work than a store that is written anew each time.
   if (size.updated == 0) return rows_around(changes, *before()) < 2 * size.deleted ? Route::groups : Route::delta_store;
+  if (size.update_bytes >= log_fold_mark(files) || size.updated >= rows_around(changes, *before()) / 10)
+    return Route::groups;
   // The log is laid over the store, so an older update in the log would hide a newer one in the store.
-  if (files.log_has_updates || size.update_bytes >= log_fold_mark(files)) return Route::groups;
-  return size.updated < rows_around(changes, *before()) / 10 ? Route::delta_store : Route::groups;
+  return files.log_has_updates ? Route::log : Route::delta_store;
 }
 
 bool is_due_for_fold(const FileState& files) {

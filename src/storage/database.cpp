@@ -12,8 +12,6 @@
 namespace quorvane {
 namespace {
 
-constexpr uint64_t kAutoFlushRowsOfNewTables = 100'000;
-
 Path one_spelling_of(const Path& directory) {
   std::error_code error;
   Path path = directory.lexically_normal();
@@ -132,7 +130,6 @@ TablePtr Database::create_table(std::string_view name, TableSchema schema, Work&
       catalog_->add(std::string(name), work);
       return rows;
     });
-    state.auto_flush = {.rows = kAutoFlushRowsOfNewTables};
   }
   if (!in_memory_) state.files().sync(work.durability);
   return table;

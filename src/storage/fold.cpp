@@ -116,6 +116,19 @@ void fold(const Snapshot& table, const TableImage& image, StagedChange& file, Sy
   for (std::vector<GroupEdit> wave; !(wave = reader.next_wave()).empty();) file.add({.groups = std::move(wave)});
 }
 
+bool is_mostly_deleted(const Snapshot& table, const TableImage& image) {
+  std::vector<size_t> groups = groups_with_rows(image);
+  uint64_t live = 0, deleted = 0, dead_bytes = 0;
+  for (size_t i = 0; i < table.stored_segments; ++i) {
+    const RowGroupMeta& group = image.footer.row_groups[groups[i]];
+    uint64_t gone = group.rows - table.segments[i].live_rows;
+    live += table.segments[i].live_rows;
+    deleted += gone;
+    dead_bytes += group.length / group.rows * gone;
+  }
+  return deleted > live && dead_bytes > kLeastDeadBytes;
+}
+
 bool is_mostly_dead_after_fold(const Snapshot& table, const TableImage& image) {
   std::vector<size_t> groups = groups_with_rows(image);
   uint64_t kept = 0, copied = 0;

@@ -1,5 +1,6 @@
 #include "storage/lazy_snapshot.h"
 
+#include <arrow/array.h>
 #include <arrow/record_batch.h>
 
 #include <algorithm>
@@ -14,8 +15,12 @@ namespace {
 constexpr size_t kMostNoted = 256;
 constexpr size_t kFewRows = 256;
 
-bool is_small_insert(const ChangeSet& change) {
-  return change.inserts && change.insert_ids.size() <= kFewRows && !change.schema && !change.names_rows();
+/// A transaction's rows may be older than a column or its dimension. They are laid over the snapshot on their own.
+bool can_be_joined(const ChangeSet& change, const TableSchema& schema) {
+  if (!change.inserts || change.insert_ids.size() > kFewRows || change.schema || change.names_rows()) return false;
+  return std::ranges::equal(change.inserts->column_data(), schema.columns, [](const auto& values, const Column& column) {
+    return column.dimension == 0 || values->type->id() == arrow::Type::FIXED_SIZE_LIST;
+  });
 }
 
 ChangeSet join_inserts(std::span<const ChangeSet> changes, const TableSchema& schema) {
@@ -45,7 +50,8 @@ const SnapshotPtr& LazySnapshot::get() {
   if (noted_.empty() && built_->epoch == epoch_) return built_;
   auto next = std::make_shared<Snapshot>(*built_);
   for (auto first = noted_.begin(); first != noted_.end();) {
-    auto end = std::max(first + 1, std::find_if_not(first, noted_.end(), is_small_insert));
+    auto joins = [&](const ChangeSet& change) { return can_be_joined(change, *next->schema); };
+    auto end = std::max(first + 1, std::find_if_not(first, noted_.end(), joins));
     end - first == 1 ? next->apply(*first) : next->apply(join_inserts({first, end}, *next->schema));
     first = end;
   }

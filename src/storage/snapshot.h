@@ -1,5 +1,6 @@
 // All that one statement sees of one table: a list of segments, each under its deletions and staged cells.
-// A snapshot never changes, needs no lock, and outlives whatever happens to its table.
+// A snapshot never changes, needs no lock, and outlives whatever happens to its table; only blobs above 64 KiB go
+// with a table that is dropped.
 #pragma once
 
 #include <cstdint>

@@ -76,6 +76,7 @@ bool read_log(std::string_view bytes, const TablePaths& paths, FileState& state,
     std::optional<LogHeader> header = parse_log_header(bytes);
     if (!header) return true;
     state.log_header = *header;
+    state.must_fold |= !header->has_checksums;
     state.log.end = kLogHeaderSize;
     bytes.remove_prefix(kLogHeaderSize);
   }

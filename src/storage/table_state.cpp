@@ -10,6 +10,8 @@
 namespace quorvane {
 namespace {
 
+constexpr uint64_t kAutoFlushRowsOfNewTables = 100'000;
+
 std::atomic<uint64_t> epoch_steps = 0;
 
 void raise_to(std::atomic<uint64_t>& word, uint64_t least) {
@@ -324,6 +326,7 @@ void TableState::begin_absence() {
 
 void TableState::end_absence(SnapshotPtr rows) {
   std::lock_guard guard(mutex_);
+  if (rows) auto_flush = {.rows = kAutoFlushRowsOfNewTables};
   if (in_memory_ && rows) {
     lock_file_.words().last_id = number_of(rows->highest_id());
     note({}, std::move(rows));
@@ -363,9 +366,9 @@ void TableState::reset_after_fork() {
   std::construct_at(&writers_);
   files_.reset_after_fork();
   lock_file_.forget_parents_lock();
-  // What another thread was changing is left behind as it is; the files have it all.
-  if (was_changing || (lock_depth_ > 0 && !in_memory_)) {
-    std::construct_at(&saved_);
+  // What another thread was changing is left behind as it is, and read again from the files.
+  if (was_changing || lock_depth_ > 0) {
+    if (!in_memory_) std::construct_at(&saved_);
     std::construct_at(&unsaved_);
     std::construct_at(&visible_);
     std::construct_at(&visible_from_);

@@ -9,6 +9,7 @@
 #include "storage/constraints/check.h"
 #include "storage/constraints/complete.h"
 #include "storage/constraints/foreign_keys.h"
+#include "storage/fold.h"
 #include "storage/format/schema_block.h"
 #include "storage/index/table_indexes.h"
 #include "storage/table_state.h"
@@ -18,6 +19,9 @@ namespace {
 
 /// Bounds the inserted rows that a writer holds when it is given more.
 constexpr uint64_t kMostBytesHeld = 64 << 20;
+
+/// Stands for the life of a table that starts anew, until it is published.
+constexpr uint64_t kUnbornLife = UINT64_MAX;
 
 bool has_quantized_columns(const TableSchema& schema) {
   return std::ranges::any_of(schema.columns, is_quantized, &Column::type);
@@ -143,7 +147,7 @@ void TableWriter::truncate() {
   for (Column& column : schema->columns) column.dimension = 0;
   schema_ = std::move(schema);
   draft_ = {};
-  draft_.rows = std::make_shared<Snapshot>(Snapshot{.schema = schema_, .life = UINT64_MAX});
+  draft_.rows = std::make_shared<Snapshot>(Snapshot{.schema = schema_, .life = kUnbornLife});
   draft_.fresh_ids = 0;
 }
 
@@ -197,11 +201,10 @@ bool TableWriter::write_files() {
   } else if (draft_.codec) {
     create_empty_file();
     files.write_codec(*draft_.codec, work_);
-  } else if (draft_.fresh_ids) {
-    state_.file_state().image ? files.rewrite(*now(), keep_columns(*schema_), work_)
-                              : void(files.create(*now(), work_));
-  } else if (draft_.ahead) {
-    files.fold(*now(), draft_.ahead, work_);
+  } else if (draft_.fresh_ids && state_.file_state().image) {
+    files.rewrite(*now(), keep_columns(*schema_), work_);
+  } else if (draft_.fresh_ids || draft_.ahead) {
+    write_groups();
   } else {
     return !draft_.changes.empty() && write_changes();
   }
@@ -213,28 +216,34 @@ bool TableWriter::write_changes() {
   Route route = draft_.adds_columns
                     ? Route::groups
                     : choose_route(draft_.changes, *schema_, stored, work_.durability, [&] { return state_.saved(); });
+  if (route == Route::delta_store && stored.image && is_mostly_deleted(*now(), *stored.image)) route = Route::groups;
   if (route != Route::groups) {
     create_empty_file();
     state_.files().write_beside(route, draft_.changes, *schema_, work_);
     return false;
   }
-  stored.image ? state_.files().fold(*now(), stored.image, work_) : void(state_.files().create(*now(), work_));
+  write_groups();
   return true;
+}
+
+void TableWriter::write_groups() {
+  if (const ImagePtr& image = draft_.ahead ? draft_.ahead : state_.file_state().image)
+    state_.files().fold(*now(), image, work_);
+  else
+    state_.files().create(*now(), work_);
 }
 
 void TableWriter::write_columns() {
   const SchemaChange& change = *draft_.new_columns;
-  auto same_name = [](const Column& a, const Column& b) { return a.name == b.name; };
   create_empty_file();
   // A footer without constraints would take those that the table was declared with.
   if (!change.schema.has_constraints()) state_.forget_declared_constraints(work_);
   if (!change.keeps_rows_of(*schema_)) return state_.files().rewrite(*now(), change, work_);
 
   Snapshot rows = with_columns(*now(), change, work_);
-  bool side_files_name_columns_rightly =
-      std::equal(schema_->columns.begin(), schema_->columns.end(), change.schema.columns.begin(), same_name);
-  side_files_name_columns_rightly ? state_.files().write_schema(rows.schema, work_)
-                                  : state_.files().fold(rows, state_.file_state().image, work_);
+  if (change.schema.extends(*schema_)) return state_.files().write_schema(rows.schema, work_);
+  // The side files know columns by their old names.
+  state_.files().fold(rows, state_.file_state().image, work_);
 }
 
 void TableWriter::create_empty_file() {
@@ -244,12 +253,8 @@ void TableWriter::create_empty_file() {
 }
 
 SnapshotPtr TableWriter::finish_creation() {
-  SnapshotPtr rows = now();
-  if (!state_.in_memory() && draft_.ahead)
-    state_.files().fold(*rows, draft_.ahead, work_);
-  else if (!state_.in_memory() && !draft_.changes.empty())
-    state_.files().create(*rows, work_);
-  return rows;
+  if (!state_.in_memory() && (draft_.ahead || !draft_.changes.empty())) write_groups();
+  return now();
 }
 
 Applied write(const TableRef& table, Plan plan, Work& work) {

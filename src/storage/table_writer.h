@@ -87,6 +87,7 @@ class TableWriter {
   /// Returns whether the files must be read again.
   bool write_files();
   bool write_changes();
+  void write_groups();
   void write_columns();
   void create_empty_file();
   /// Returns the rows of the table being created, after it has written them.

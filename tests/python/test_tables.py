@@ -130,7 +130,7 @@ ROUTES = [
     ("fast", lambda t: [t.insert([{"n": 1, "text": "a" * 1_000_000}]) for _ in range(11)], set()),
     ("fast", lambda t: [t.insert([{"text": "a" * 1_000_000}]) for _ in range(11)], set()),
     # The log lies over the store, so its update of row 1 would hide the later one.
-    ("fast", lambda t: (t.update({1: {"n": 5}}), t.set_column(range(1, 400_000, 12), "n", -1)), set()),
+    ("fast", lambda t: (t.update({1: {"n": 5}}), t.set_column(range(1, 400_000, 12), "n", -1)), {".wal"}),
     ("fast", lambda t: (t.insert([{"n": 1, "text": "a"}]), t.add_column("x", "Int64"), t.insert([{"n": 1, "text": "a", "x": 1}])), {".delta", ".wal"}),
 ]
 

@@ -45,11 +45,15 @@ class FileAppender {
     std::mutex writing;
     parallel_for(work_, groups.size(), [&](size_t i) {
       EncodedRowGroup encoded = encode_row_group(*stored_rows(groups[i]), schema, {codec, allow_implicit_ids_});
-      std::lock_guard lock(writing);
+      std::unique_lock lock(writing);
+      const uint64_t start = end_;
       waiting[i] = std::move(encoded);
       while (written.size() < groups.size() && waiting[written.size()]) {
         written.push_back(write_group(*std::exchange(waiting[written.size()], std::nullopt)));
       }
+      const uint64_t length = end_ - start;
+      lock.unlock();
+      if (sync_ == Sync::yes && length > 0) file_.start_sync(start, length);
     });
     return written;
   }
