@@ -23,7 +23,10 @@ def wide_rows(count):
     rng = np.random.default_rng(2)
     integers = {f"i{bits}": rng.integers(1 << bits, size=count) for bits in [4, 16, 30, 60]}
     floats = {f"f{number}": rng.random(count) for number in range(3)}
-    texts = {"city": CITIES.take(rng.integers(500, size=count)), "code": pa.array(rng.integers(10**9, size=count)).cast("str")}
+    texts = {
+        "city": CITIES.take(rng.integers(500, size=count)),
+        "code": pa.array(rng.integers(10**9, size=count)).cast("str"),
+    }
     return pa.table({"n": np.arange(count)} | integers | floats | texts)
 
 
@@ -67,7 +70,11 @@ def small_changes(bench, stores):
     bench.compare(
         "100,000 one-row inserts",
         lambda: [stores.table.insert([{"n": n, "x": 0.5, "city": "Oslo"}])[0] for n in numbers],
-        {"sqlite3": lambda: [stores.lite.execute("INSERT INTO t VALUES (?, ?, ?)", (n, 0.5, "Oslo")).lastrowid for n in numbers]},
+        {
+            "sqlite3": lambda: [
+                stores.lite.execute("INSERT INTO t VALUES (?, ?, ?)", (n, 0.5, "Oslo")).lastrowid for n in numbers
+            ]
+        },
         target=1.5,
         rounds=3,
         before=stores.with_rows(None),
@@ -77,7 +84,11 @@ def small_changes(bench, stores):
         bench.compare(
             question,
             lambda: [stores.table.update({id: {"x": value}}) for id in ids],
-            {"sqlite3": lambda: [stores.lite.execute("UPDATE t SET x = ? WHERE rowid = ?", (value, id)).rowcount for id in ids]},
+            {
+                "sqlite3": lambda: [
+                    stores.lite.execute("UPDATE t SET x = ? WHERE rowid = ?", (value, id)).rowcount for id in ids
+                ]
+            },
             target=1.5,
             rounds=3,
             before=stores.with_rows(narrow_rows(1_000_000)),
@@ -113,9 +124,13 @@ def large_table(bench, stores):
         )
 
     small = p.Database(next(stores.paths)).create("t", {}, rows[:10_000])
-    insert_and_count = lambda table: [(table.insert([{"n": -1, "x": 0.0, "city": "Oslo"}]), table.count()) for _ in range(2000)] and None
+    insert_and_count = lambda table: (
+        [(table.insert([{"n": -1, "x": 0.0, "city": "Oslo"}]), table.count()) for _ in range(2000)] and None
+    )
     peers = {"10,000": lambda: insert_and_count(small)}
-    bench.compare("row count right after a one-row insert, 10 million", lambda: insert_and_count(stores.table), peers, target=0.5)
+    bench.compare(
+        "row count right after a one-row insert, 10 million", lambda: insert_and_count(stores.table), peers, target=0.5
+    )
 
     session, writers = stores.database.session(), []
     scan = lambda: [session.sql("SELECT SUM(x) FROM t WHERE n >= 0") for _ in range(20)][-1]
@@ -128,7 +143,13 @@ def large_table(bench, stores):
             writers[-1].kill()
 
     p.limit_lanes(4)
-    bench.compare("scan on 4 threads while another process inserts", scan, {"alone": scan}, target=0.8, before=start_or_stop_writer)
+    bench.compare(
+        "scan on 4 threads while another process inserts",
+        scan,
+        {"alone": scan},
+        target=0.8,
+        before=start_or_stop_writer,
+    )
     p.limit_lanes(0)
 
     if bench.wants(question := '1,000 rows into 10 million, 100 times, "max"'):
@@ -138,7 +159,11 @@ def large_table(bench, stores):
         bench.compare(
             question,
             lambda: sum(len(table.insert(batch)) for _ in range(100)),
-            {"duckdb": lambda: sum(stores.duck.execute("INSERT INTO t SELECT * FROM batch").fetchone()[0] for _ in range(100))},
+            {
+                "duckdb": lambda: sum(
+                    stores.duck.execute("INSERT INTO t SELECT * FROM batch").fetchone()[0] for _ in range(100)
+                )
+            },
             target=1,
             rounds=3,
         )
@@ -159,7 +184,11 @@ def large_changes(bench, stores):
     half, most = pa.array(ids[rows["i4"].to_numpy() < 8]), pa.array(ids[rows["f0"].to_numpy() < 0.8])
     for question, ours, text in [
         ("delete half of them", lambda: stores.table.delete(half), "DELETE FROM t WHERE i4 < 8"),
-        ("set one column in 80 % of them", lambda: stores.table.set_column(most, "i16", 7), "UPDATE t SET i16 = 7 WHERE f0 < 0.8"),
+        (
+            "set one column in 80 % of them",
+            lambda: stores.table.set_column(most, "i16", 7),
+            "UPDATE t SET i16 = 7 WHERE f0 < 0.8",
+        ),
     ]:
         bench.compare(question, ours, in_duckdb(text), target=2, rounds=3, before=stores.with_rows(rows, "max"))
 

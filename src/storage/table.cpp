@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "storage/index/table_indexes.h"
+#include "storage/kept_snapshots.h"
 #include "storage/table_state.h"
 #include "storage/table_writer.h"
 
@@ -74,6 +75,7 @@ std::optional<RowId> Table::insert_unsaved(const SchemaPtr& seen, std::span<cons
     TableWriter(shared_from_this(), work, Locking::alone).publish();
     guard = state_->look(Look::at_words);
   }
+  KeptSnapshots::hand_over(std::array{this});
   std::optional<RowId> id = state_->add_unsaved(seen, row);
   if (!id || !state_->is_due_for_auto_flush()) return id;
   guard.unlock();

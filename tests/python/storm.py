@@ -101,7 +101,7 @@ class Writer:
         return self.database.table(name).read(ids=[]).schema.names[1:]
 
     def new_rows(self, name, count, text_length=3):
-        rng, columns = self.rng, PLAIN if name == SHARED else self.columns(name)
+        rng, columns = self.rng, self.columns(name)
         values = {
             "owner": lambda: self.owner,
             "key": lambda: rng.getrandbits(60),
@@ -119,9 +119,10 @@ class Writer:
         inserts = self.new_rows(name, rng.choice([0, 1, 1, 5]))
         if rng.random() < 0.5:
             return inserts, {}, []
-        column = rng.choice(["key", "text"] + [extra for extra in EXTRAS if name != SHARED and extra in self.columns(name)])
+        column = rng.choice([column for column in self.columns(name) if column in ["key", "text", *EXTRAS]])
         cell = lambda: rng.choice([None, str(rng.random())]) if column == "text" else rng.getrandbits(60)
-        return inserts, {id: {column: cell()} for id in self.some_ids(name, rng.randrange(3))}, self.some_ids(name, rng.randrange(2))
+        updates = {id: {column: cell()} for id in self.some_ids(name, rng.randrange(3))}
+        return inserts, updates, self.some_ids(name, rng.randrange(2))
 
     def publish(self, changes, write):
         """Takes {table: (inserts, updates, deletes)} and a function that returns the new ids of each table."""
@@ -209,7 +210,9 @@ def read(directory, journals, snapshots, seed):
         except OSError as error:
             # Large blobs go with their table, even for a snapshot that was taken before.
             was_dropped = journals[owner].drops[0] > drops
-            assert was_dropped and ("blob" in str(error).lower() or str(error) == f"Table '{OWN[owner]}' does not exist")
+            assert was_dropped and (
+                "blob" in str(error).lower() or str(error) == f"Table '{OWN[owner]}' does not exist"
+            )
             continue
         assert journals[owner].allows(digest_of(tables), since), "a snapshot shows what no writer announced"
         snapshots[0] += 1

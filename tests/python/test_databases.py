@@ -19,6 +19,10 @@ def in_other_processes(*works):
     assert [os.waitpid(child, 0)[1] for child in children] == [0] * len(works)
 
 
+def holds_in_another_process(condition):
+    return os.waitpid(storm.start(lambda: os._exit(not condition())), 0)[1] == 0
+
+
 def numbers(table):
     return table.read()["n"].to_pylist()
 
@@ -93,13 +97,15 @@ def test_processes_and_threads_share_ids_whichever_path_they_take(tmp_path, monk
     def insert(directory):
         table = p.Database(directory).table("t")
         for n in range(300):
-            [table.insert_unsaved, lambda row: table.insert([row]), lambda row: table.insert([{"n": None}])][n % 3]({"n": n})
+            table.insert_unsaved({"n": n}) if n % 3 == 0 else table.insert([{"n": n if n % 2 else None}])
             assert table.count() > n
         table.flush()
 
     def in_threads():
         threads = [threading.Thread(target=insert, args=[directory]) for directory in ["d", "link/", "./d/../d"]]
-        [thread.start() for thread in threads], [thread.join() for thread in threads]
+        for step in [threading.Thread.start, threading.Thread.join]:
+            for thread in threads:
+                step(thread)
 
     in_other_processes(in_threads, lambda: insert(tmp_path / "link"))
     assert table.read()["_id"].to_pylist() == list(range(1, 1201))
@@ -127,12 +133,38 @@ def test_unsaved_rows_belong_to_their_process(tmp_path):
     in_other_processes(child)
     assert table.read().to_pydict() == {"_id": [2, 1], "m": [2, 1], "other": [None, None]}
     p.Database(tmp_path).close()
-    in_other_processes(lambda: 1 / (table.count() == 2))
+    assert holds_in_another_process(lambda: table.count() == 2)
 
     table.insert_unsaved({"m": 3})
     in_other_processes(table.truncate)
     table.flush()
     assert table.count() == 0
+
+
+def test_a_transaction_does_not_see_rows_left_unsaved_after_its_begin(tmp_path):
+    table, session = p.Database(tmp_path).create("t", COLUMNS), p.Database(tmp_path).session()
+    table.insert_unsaved({"n": 1})
+    session.sql("BEGIN")
+    table.insert_unsaved({"n": 2})
+    assert session.sql("UPDATE t SET n = 3") == 1 and session.sql("COMMIT") == 1
+    assert numbers(table) == [3, 2]
+
+
+def test_a_child_forked_in_the_middle_of_a_change_takes_no_lock_with_it(tmp_path):
+    table, done = p.Database(tmp_path).create("t", COLUMNS), threading.Event()
+
+    def keep_writing():
+        while not done.is_set():
+            table.delete(table.insert([{"n": 0}] * 100))
+
+    writer = threading.Thread(target=keep_writing)
+    writer.start()
+    try:
+        for n in range(1, 21):
+            in_other_processes(lambda: table.insert([{"n": n}], wait=30))
+    finally:
+        done.set(), writer.join()
+    assert numbers(table) == list(range(1, 21))
 
 
 @pytest.mark.parametrize("limits", [{"rows": 3}, {"bytes": 40}])
@@ -141,7 +173,7 @@ def test_unsaved_rows_are_saved_at_a_limit(tmp_path, limits):
     table.set_auto_flush(**limits)
     for n in range(5):
         table.insert_unsaved({"n": n})
-    in_other_processes(lambda: 1 / (numbers(table) == [0, 1, 2]))
+    assert holds_in_another_process(lambda: numbers(table) == [0, 1, 2])
 
 
 def test_few_idle_tables_stay_open_and_none_with_unsaved_rows_is_closed(tmp_path):

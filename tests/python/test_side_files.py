@@ -17,8 +17,17 @@ def summed(data):
 
 
 def delta(*ids):
-    groups = [("n", array("q", ids)), ("x", array("d", ids)), ("text", sized("I", "d") * len(ids)), ("flag", b"\1" * len(ids))]
-    return pack("Q", len(ids)) + array("Q", ids) + b"".join(pack("I", 1) + sized("H", name) + cells for name, cells in groups)
+    groups = [
+        ("n", array("q", ids)),
+        ("x", array("d", ids)),
+        ("text", sized("I", "d") * len(ids)),
+        ("flag", b"\1" * len(ids)),
+    ]
+    return (
+        pack("Q", len(ids))
+        + array("Q", ids)
+        + b"".join(pack("I", 1) + sized("H", name) + cells for name, cells in groups)
+    )
 
 
 def log(*records, owner=1, version=2):
@@ -42,7 +51,9 @@ def update(id, value, transaction, column="n"):
 
 
 def begin(transaction, *tables):
-    return record(5, pack("Q", transaction), *([pack("H", len(tables))] + [sized("H", t) for t in tables]) * bool(tables))
+    return record(
+        5, pack("Q", transaction), *([pack("H", len(tables))] + [sized("H", t) for t in tables]) * bool(tables)
+    )
 
 
 def commit(transaction):
@@ -61,12 +72,14 @@ def catalog(*names, generation=1, capacity=1024):
 
 
 def registry(generation=1, **schemas):
-    entries = b"".join(summed(pack("II", len(name), len(block)) + name.encode() + block) for name, block in schemas.items())
+    entries = b"".join(
+        summed(pack("II", len(name), len(block)) + name.encode() + block) for name, block in schemas.items()
+    )
     return (b"VRLSCM01" + pack("IIII", 1, len(schemas), 24 + len(entries), generation) + entries).ljust(262168, b"\0")
 
 
 def lay_out(directory, files):
-    """Takes names that begin with a dot and a letter other than "v" as suffixes of the table file."""
+    """Takes a name without "vrel" as a suffix of the table file, and None for no file."""
     directory.mkdir(exist_ok=True)
     for name, data in ({"t.vrel": STORED} | files).items():
         if data is not None:
@@ -83,8 +96,16 @@ REPEATED = log(update(1, pack("Bq", 5, 9), 0), owner=0)
 SPANNING = [begin(7, "first.vrel", "t.vrel"), insert(4, 40, 7)]
 EVERYTHING = {
     ".delta": delta(4, 7) + delta(8),
-    ".deltastore": store([2, 7], (1, "n", pack("Ib", 2, 5)), (3, "n", pack("Iq", 5, 6)), (1, "text", pack("I", 12) + sized("Q", "é"))),
-    ".wal": log(record(4, pack("QI", 5, 2), row(50), row(60)), begin(9), update(3, b"\0", 9), record(9, pack("QQ", 6, 9)), commit(9)),
+    ".deltastore": store(
+        [2, 7], (1, "n", pack("Ib", 2, 5)), (3, "n", pack("Iq", 5, 6)), (1, "text", pack("I", 12) + sized("Q", "é"))
+    ),
+    ".wal": log(
+        record(4, pack("QI", 5, 2), row(50), row(60)),
+        begin(9),
+        update(3, b"\0", 9),
+        record(9, pack("QQ", 6, 9)),
+        commit(9),
+    ),
 }
 
 CASES = {
@@ -96,20 +117,44 @@ CASES = {
     "log header cut short": ({".wal": log()[:10]}, BASE),
     "bad checksum": ({".wal": log(insert(4, 40)) + insert(5, 50) + b"crc!" + summed(insert(6, 60))}, BASE | {4: 40}),
     "bad record type": ({".wal": log(insert(4, 40), record(11, bytes(16)), insert(5, 50))}, BASE | {4: 40}),
-    "no checksums, longer payloads": ({".wal": log(record(3, bytes(8)), record(2, pack("QI", 1, 0)), version=1)}, {2: 2, 3: 3}),
+    "no checksums, longer payloads": (
+        {".wal": log(record(3, bytes(8)), record(2, pack("QI", 1, 0)), version=1)},
+        {2: 2, 3: 3},
+    ),
     "no Commit": ({".wal": log(insert(4, 40), begin(7), insert(5, 50, 7))}, BASE | {4: 40}),
-    "a number that starts again": ({".wal": log(begin(1), insert(4, 40, 1), begin(1), insert(5, 50, 1), commit(1), owner=0)}, BASE | {5: 50}),
+    "a number that starts again": (
+        {".wal": log(begin(1), insert(4, 40, 1), begin(1), insert(5, 50, 1), commit(1), owner=0)},
+        BASE | {5: 50},
+    ),
     "Abort": ({".wal": log(begin(1), insert(4, 40, 1), record(7, pack("Q", 1)), commit(1))}, BASE),
-    "a small integer as text": ({".wal": log(insert(4, '{"Int8":-5}'), insert(5, "many"), owner=0)}, BASE | {4: -5, 5: None}),
-    "rows that are stored elsewhere too": ({".delta": delta(4), ".wal": log(insert(3, 30), insert(4, 40), insert(5, 50), owner=0)}, BASE | {4: 4, 5: 5 * 10}),
-    "late rows in a log of ours": ({"t.vrel": table_file(COLUMNS, [Group([5], [[5]])]), ".wal": log(insert(4, 40))}, {5: 5, 4: 40}),
-    "the note skips records": ({".wal": REPEATED + summed(insert(4, 40)), ".wal.meta": pack("Q", len(REPEATED))}, BASE | {4: 40}),
+    "a small integer as text": (
+        {".wal": log(insert(4, '{"Int8":-5}'), insert(5, "many"), owner=0)},
+        BASE | {4: -5, 5: None},
+    ),
+    "rows that are stored elsewhere too": (
+        {".delta": delta(4), ".wal": log(insert(3, 30), insert(4, 40), insert(5, 50), owner=0)},
+        BASE | {4: 4, 5: 50},
+    ),
+    "late rows in a log of ours": (
+        {"t.vrel": table_file(COLUMNS, [Group([5], [[5]])]), ".wal": log(insert(4, 40))},
+        {5: 5, 4: 40},
+    ),
+    "the note skips records": (
+        {".wal": REPEATED + summed(insert(4, 40)), ".wal.meta": pack("Q", len(REPEATED))},
+        BASE | {4: 40},
+    ),
     "the note names no record": ({".wal": REPEATED, ".wal.meta": pack("Q", 30)}, BASE | {1: 9}),
     "the store deletes an id to come": ({".deltastore": store([1, 4, 99])}, {2: 2, 3: 3}),
     "decided in another log": ({".wal": log(*SPANNING), "first.vrel.wal": log(SPANNING[0], commit(7))}, BASE | {4: 40}),
     "not decided there": ({".wal": log(*SPANNING), "first.vrel.wal": log(SPANNING[0])}, BASE),
-    "folded, but not yet removed": (EVERYTHING | {"t.vrel": table_file(COLUMNS, [Group([1], [[1]])], flags=0x300)}, {1: 1}),
-    "no table file": (EVERYTHING | {"t.vrel": None, ".vrel_tables": catalog("t"), ".vrel_schemas": registry(t=schema_block(COLUMNS))}, {}),
+    "folded, but not yet removed": (
+        EVERYTHING | {"t.vrel": table_file(COLUMNS, [Group([1], [[1]])], flags=0x300)},
+        {1: 1},
+    ),
+    "no table file": (
+        EVERYTHING | {"t.vrel": None, ".vrel_tables": catalog("t"), ".vrel_schemas": registry(t=schema_block(COLUMNS))},
+        {},
+    ),
 }
 
 
@@ -140,7 +185,7 @@ def test_what_we_write_has_the_same_bytes(tmp_path):
 
 
 def test_the_catalog_is_seeded_once_and_reuses_its_slots(tmp_path):
-    database = lay_out(tmp_path, {"a.vrel": STORED, "other.VREL.vrel.x": b""})
+    database = lay_out(tmp_path, {"a.vrel": STORED, "upper.vrel.VREL": b""})
     assert database.tables() == ["a", "t"] and not (tmp_path / ".vrel_tables").exists()
     steps = [
         (lambda: database.create("c", dict(COLUMNS)), catalog("a", "t", "c", generation=2)),
@@ -225,8 +270,14 @@ def test_a_full_list_refuses_another_table(tmp_path, files, message):
 @pytest.mark.sanitize
 def test_random_damage_gives_an_error_or_a_table_that_works(tmp_path):
     rng = random.Random(1)
-    unsummed_log = log(*SPANNING, commit(7), update(1, b"\x13\1\0\0\0\x10\2\0\0\0{}", 0, "text"), insert(9, "x"), version=1)
-    whole = EVERYTHING | {".wal": unsummed_log, ".vrel_tables": catalog("t", capacity=2), ".vrel_schemas": registry(t=schema_block(COLUMNS))[:99]}
+    unsummed_log = log(
+        *SPANNING, commit(7), update(1, b"\x13\1\0\0\0\x10\2\0\0\0{}", 0, "text"), insert(9, "x"), version=1
+    )
+    whole = EVERYTHING | {
+        ".wal": unsummed_log,
+        ".vrel_tables": catalog("t", capacity=2),
+        ".vrel_schemas": registry(t=schema_block(COLUMNS))[:99],
+    }
     for turn in range(300):
         data = bytearray(whole[name := rng.choice(list(whole))])
         for _ in range(rng.randint(1, 3)):

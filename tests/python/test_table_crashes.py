@@ -27,7 +27,9 @@ CHANGES = {
     "rename column": lambda d: d.table("t").rename_column("n", "m"),
     "drop column": lambda d: d.table("t").drop_column("n"),
     "overwrite": lambda d: d.table("t").load(pa.table({"n": [7]}), overwrite=True),
-    "commit": lambda d: d.commit({"t": ([{"n": 5}], {}, [1]), "u": ([{"n": 6}], {}, []), "empty": ([{"n": 7}], {}, [])}),
+    "commit": lambda d: d.commit(
+        {"t": ([{"n": 5}], {}, [1]), "u": ([{"n": 6}], {}, []), "empty": ([{"n": 7}], {}, [])}
+    ),
     "create": lambda d: d.create("new", {"n": "Int64"}, [{"n": 1}]),
     "drop": lambda d: d.drop("t"),
 }
@@ -90,8 +92,12 @@ def test_every_write_fails_once(tmp_path, change, fault, level):
             CHANGES[change](database)
             allowed = [after]
         except OSError as error:
-            may_stand = change == "drop" or str(error).startswith("Cannot sync") or "commit_outcome=unknown" in str(error)
-            allowed = [after] if "commit_outcome=committed" in str(error) else [before, after] if may_stand else [before]
+            may_stand = (
+                change == "drop" or str(error).startswith("Cannot sync") or "commit_outcome=unknown" in str(error)
+            )
+            allowed = (
+                [after] if "commit_outcome=committed" in str(error) else [before, after] if may_stand else [before]
+            )
         if not p.disarm_fault():
             break
         state = contents(database)

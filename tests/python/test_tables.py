@@ -24,7 +24,10 @@ def database(request, tmp_path):
 def rows_of(batch):
     """Returns {id: {column: value}}, in the order of the batch."""
     columns = {name: exactly(values) for name, values in zip(batch.schema.names, batch.columns)}
-    return {id: {name: values[row] for name, values in columns.items() if name != "_id"} for row, id in enumerate(columns["_id"])}
+    return {
+        id: {name: values[row] for name, values in columns.items() if name != "_id"}
+        for row, id in enumerate(columns["_id"])
+    }
 
 
 def side_files(directory):
@@ -108,7 +111,11 @@ def test_random_changes_give_the_rows_of_a_model(database, tmp_path, seed):
         for name in model.kinds:
             assert snapshot.count_nulls(name) == sum(row[name] is None for row in rows.values())
         updated = [id for id in rows if id in earlier_rows and rows[id] != earlier_rows[id]]
-        assert snapshot.changed_since(earlier) == (sorted(rows.keys() - earlier_rows), updated, sorted(earlier_rows.keys() - rows))
+        assert snapshot.changed_since(earlier) == (
+            sorted(rows.keys() - earlier_rows),
+            updated,
+            sorted(earlier_rows.keys() - rows),
+        )
 
         if step % 3 == 2 and (tmp_path / "d").exists():
             model.table.flush()
@@ -131,7 +138,15 @@ ROUTES = [
     ("fast", lambda t: [t.insert([{"text": "a" * 1_000_000}]) for _ in range(11)], set()),
     # The log lies over the store, so its update of row 1 would hide the later one.
     ("fast", lambda t: (t.update({1: {"n": 5}}), t.set_column(range(1, 400_000, 12), "n", -1)), {".wal"}),
-    ("fast", lambda t: (t.insert([{"n": 1, "text": "a"}]), t.add_column("x", "Int64"), t.insert([{"n": 1, "text": "a", "x": 1}])), {".delta", ".wal"}),
+    (
+        "fast",
+        lambda t: (
+            t.insert([{"n": 1, "text": "a"}]),
+            t.add_column("x", "Int64"),
+            t.insert([{"n": 1, "text": "a", "x": 1}]),
+        ),
+        {".delta", ".wal"},
+    ),
 ]
 
 
@@ -142,12 +157,18 @@ def test_a_change_goes_to_the_file_that_suits_its_size(tmp_path, level, change, 
     for table in tables:
         change(table)
     assert side_files(tmp_path / "d") == files
-    assert p.Database(shutil.copytree(tmp_path / "d", tmp_path / "copy")).table("t").read() == tables[0].read() == tables[1].read()
+    assert (
+        p.Database(shutil.copytree(tmp_path / "d", tmp_path / "copy")).table("t").read()
+        == tables[0].read()
+        == tables[1].read()
+    )
     p.Database(f"quorvane_memory:{tmp_path}").close()
 
 
 def test_a_write_that_changes_nothing_writes_nothing(tmp_path):
-    table = p.Database(tmp_path).create("t", {"n": "Float64", "b": "Blob"}, [{"n": float("nan"), "b": b"x"}, {"n": 0.0}])
+    table = p.Database(tmp_path).create(
+        "t", {"n": "Float64", "b": "Blob"}, [{"n": float("nan"), "b": b"x"}, {"n": 0.0}]
+    )
     epoch = table.epoch()
     assert table.update({1: {"n": float("nan"), "b": b"x"}, 2: {"b": None}, 9: {"n": 1.0}}) == 2
     assert (table.delete([0, 9]), table.insert([]), table.epoch(), side_files(tmp_path)) == (0, [], epoch, set())
