@@ -18,9 +18,10 @@ constexpr size_t kFewRows = 256;
 /// A transaction's rows may be older than a column or its dimension. They are laid over the snapshot on their own.
 bool can_be_joined(const ChangeSet& change, const TableSchema& schema) {
   if (!change.inserts || change.insert_ids.size() > kFewRows || change.schema || change.names_rows()) return false;
-  return std::ranges::equal(change.inserts->column_data(), schema.columns, [](const auto& values, const Column& column) {
-    return column.dimension == 0 || values->type->id() == arrow::Type::FIXED_SIZE_LIST;
-  });
+  return std::ranges::equal(change.inserts->column_data(), schema.columns,
+                            [](const auto& values, const Column& column) {
+                              return column.dimension == 0 || values->type->id() == arrow::Type::FIXED_SIZE_LIST;
+                            });
 }
 
 ChangeSet join_inserts(std::span<const ChangeSet> changes, const TableSchema& schema) {

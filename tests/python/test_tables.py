@@ -186,11 +186,13 @@ def test_blocks_and_groups_stay_few(tmp_path):
 
 
 def test_a_file_that_is_mostly_dead_is_written_anew(tmp_path):
-    table = p.Database(tmp_path).create("t", {}, pa.table({"v": vectors(np.ones((70_000, 256)))}))
-    before = table.snapshot()
-    table.delete(range(3, 70_001))
-    assert (tmp_path / "t.vrel").stat().st_size < 10_000 and side_files(tmp_path) == set()
-    assert table.insert([{"v": None}]) == [70_001] and table.count() == 3 and len(before.read()) == 70_000
+    table = p.Database(tmp_path).create("t", {}, pa.table({"v": vectors(np.ones((130_000, 256), np.float32))}))
+    before, size = table.snapshot(), (tmp_path / "t.vrel").stat().st_size
+    table.delete(range(1, 130_001, 3))
+    assert side_files(tmp_path) == {".deltastore"}
+    table.delete(range(130_000 - 1, 0, -3))
+    assert (tmp_path / "t.vrel").stat().st_size < size / 2 and side_files(tmp_path) == set()
+    assert table.insert([{"v": None}]) == [130_001] and len(before.read(["v"], [1, 130_000])) == 2
 
 
 @pytest.mark.parametrize("creating", [False, True])
