@@ -216,6 +216,14 @@ def test_without_from_counts_and_joins_start_from_the_current_table(tmp_path):
         assert session.sql(query).to_pylist() == [{"n": 3000}]
 
 
+def test_a_stored_view_may_limit_its_row_numbers(tmp_path):
+    session = open_with(tmp_path)
+    session.sql("CREATE VIEW v AS SELECT k, ROW_NUMBER() OVER (PARTITION BY name ORDER BY k) AS Place FROM d")
+    [file] = tmp_path.glob("*view*")
+    file.write_text(file.read_text().replace('_limit":null', '_limit":["place",2]'))
+    assert session.sql("SELECT k FROM v")["k"].to_pylist() == list(range(0, 22 * 7, 7))
+
+
 def nested(depth, around):
     query = "SELECT k FROM one"
     for level in range(depth):

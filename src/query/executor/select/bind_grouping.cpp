@@ -150,6 +150,8 @@ Slot SelectBinder::bind_aggregate(const sql::Function& call, AggregateStyle styl
   if (call.args.empty()) throw Error{ErrorKind::invalid_input, call.name, " requires an argument"};
 
   aggregate.column = bind_aggregated_value(*call.args.front());
+  if (BoundPtr text = concatenates ? where_text_is_asked(slots().reading(aggregate.column)) : nullptr)
+    aggregate.column = slots().computing(text);
   if (call.args.size() > 1 && concatenates)
     aggregate.separator = separator_of(*bind_value(*call.args[1], Clause::rows));
   if (call.args.size() > 1 && aggregate.kind == AggregateKind::percentile)

@@ -79,9 +79,11 @@ void SelectBinder::bind_item(const sql::SelectColumn& item, bool lone) {
 }
 
 void SelectBinder::bind_named_column(const sql::Name& name, const sql::Alias& alias) {
-  Slot slot = slots().computing(bind_name(name, Clause::item, Place::select_item));
+  BoundPtr value = bind_name(name, Clause::item, Place::select_item);
+  Slot slot = slots().computing(value);
   SourceColumn column = columns_.find(name);
-  bool own = column && per_group(column.use()) == slot;
+  // Inside a subquery the name may mean the query around instead.
+  bool own = column && (value->kind() == Kind::null || per_group(column.use()) == slot);
   if (own && !alias) return list_column(column, column->name, true);
   SourceColumn listed = own && alias == column->name ? column : SourceColumn{};
   items_.push_back({{alias.value_or(name.column), slot, alias.has_value()}, true, listed});
