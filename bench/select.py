@@ -69,8 +69,8 @@ class Engines:
         return (frame.with_columns(col("city").cast(pl.Categorical)) if name == "t" else frame).lazy()
 
 
-def in_order(ours, theirs):
-    return same_rows(ours, theirs, ordered=True)
+def same_answer(ours, theirs, ordered):
+    return same_rows(ours, theirs.cast({pl.Categorical: pl.String}) if type(theirs) is pl.DataFrame else theirs, ordered)
 
 
 def joined(t, dim):
@@ -169,9 +169,9 @@ def compare_with_both(bench, engines, question, target, text, in_polars):
     bench.compare(
         question,
         lambda: engines.session.sql(text),
-        {"duckdb": lambda: engines.duckdb.execute(text).to_arrow_table(), "polars": plan.collect},
+        {"duckdb": lambda: engines.duckdb.sql(text).to_arrow_table(), "polars": plan.collect},
         target,
-        same=in_order if "FROM t ORDER BY" in text else same_rows,
+        same=functools.partial(same_answer, ordered="FROM t ORDER BY" in text),
     )
 
 
@@ -179,7 +179,7 @@ def compare_json(bench, engines, question):
     engines.frame("docs")
     text = "SELECT GET_JSON_OBJECT(doc, '$.user.name') AS name, GET_JSON_OBJECT(doc, '$.city') AS city FROM docs"
     theirs = text.replace("GET_JSON_OBJECT", "json_extract_string")
-    peers = {"duckdb": lambda: engines.duckdb.execute(theirs).to_arrow_table()}
+    peers = {"duckdb": lambda: engines.duckdb.sql(theirs).to_arrow_table()}
     bench.compare(question, lambda: engines.session.sql(text), peers, 1.5)
 
 
@@ -191,7 +191,7 @@ def compare_look_ups(bench, engines, question):
         rounds = iter(ids)
         return lambda: [run(f"SELECT * FROM t WHERE _id = {id}") for id in next(rounds)]
 
-    peers = {"duckdb": each_text_new(lambda text: engines.duckdb.execute(text).to_arrow_table())}
+    peers = {"duckdb": each_text_new(lambda text: engines.duckdb.sql(text).to_arrow_table())}
     bench.compare(
         question, each_text_new(engines.session.sql), peers, 10, same=lambda a, b: all(map(same_rows, a[:20], b))
     )

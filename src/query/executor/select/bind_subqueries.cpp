@@ -46,7 +46,8 @@ BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectSta
   BoundSelect& select = *inner.select_;
   Slot value = select.output.front().slot;
   TypePtr type = subquery.use == SubqueryUse::scalar ? slots()[value].type : arrow::boolean();
-  if (subquery.tested && slots().reading(value)->kind() == Kind::null) return make_constant(Value::boolean(subquery.negated));
+  if (subquery.tested && slots().reading(value)->kind() == Kind::null)
+    return make_constant(Value::boolean(subquery.negated));
   if (subquery.use == SubqueryUse::exists) {
     if (select.offset == 0) select.distinct.clear();
     if (select.offset == 0 && select.limit > 0) select.limit = kNoLimit;
