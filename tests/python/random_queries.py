@@ -61,10 +61,9 @@ class Relation:
 
 
 class Queries:
-    def __init__(self, seed, tables, most_joins=2):
+    def __init__(self, seed, tables):
         self.rng = random.Random(seed)
         self.tables = tables
-        self.most_joins = most_joins
         self.named = {}  # Has the kinds of the columns of each WITH name.
         self.labels = (f"t{i}" for i in itertools.count())
         self.aliases = (f"c{i}" for i in itertools.count(2))  # As sort keys they must not be names of sources.
@@ -164,8 +163,9 @@ class Queries:
 
     def subquery(self, outer, depth):
         """Returns FROM and WHERE of a subquery, and its columns."""
-        source = self.table()
-        tests = [self.condition(source.columns, 1, depth)] if self.chance(0.5) else []
+        source = self.source(self.chance(0.5), may_combine=True)
+        source = self.join(source, 0) if self.chance(0.1) else source
+        tests = [self.condition(source.columns + outer * self.chance(0.2), 1, depth)] if self.chance(0.5) else []
         for op in self.pick([], ["="], ["="], ["=", "="], ["=", "<"], ["<>"]):
             tests += filter(None, [self.link(source.columns, outer, op)])
         where = sql(" WHERE {}", joined(tests, " AND ")) if tests else ""
@@ -173,6 +173,9 @@ class Queries:
 
     def scalar_subquery(self, outer, depth):
         body, columns = self.subquery(outer, depth)
+        if self.chance(0.3):
+            item = self.pick(*columns)
+            return sql("(SELECT {} {} ORDER BY {} LIMIT 1)", item, body, self.sort_key(item), kind=item.kind)
         item = self.aggregate(columns)
         return sql("(SELECT {} {})", item, body, kind=item.kind)
 
@@ -180,14 +183,16 @@ class Queries:
         form, negated = self.pick("in", "exists", "scalar"), self.pick("", "NOT ")
         if form == "scalar":
             scalar = self.scalar_subquery(outer, depth)
-            return self.comparison(scalar, self.pick(*COMPARISONS), self.column(outer, scalar.kind) or self.literal(scalar.kind))
+            other = self.column(outer, scalar.kind) or self.literal(scalar.kind)
+            return self.comparison(scalar, self.pick(*COMPARISONS), other)
         body, columns = self.subquery(outer, depth)
         left = self.pick(*outer)
-        right = self.column(columns, left.kind)
-        if form == "in" and right and left.kind != "nan":
-            theirs = "{1}COALESCE({0} IN (SELECT {2} {3}), FALSE)"
-            return sql("{} {}IN (SELECT {} {})", left, negated, right, body, theirs=theirs)
-        return sql("{}EXISTS (SELECT 1 {})", negated, body)
+        item = self.column(columns, left.kind) or self.pick(*columns)
+        tail = self.pick("", "", "", " GROUP BY {0} HAVING COUNT(*) > 1", " ORDER BY {1} LIMIT 2", " ORDER BY {1} OFFSET 1")
+        select = sql("SELECT {}{} {}{}", "DISTINCT " * self.chance(0.1), item, body, sql(tail, item, self.sort_key(item)))
+        if form == "in" and item.kind == left.kind != "nan":
+            return sql("{} {}IN ({})", left, negated, select, theirs="{1}COALESCE({0} IN ({2}), FALSE)")
+        return sql("{}EXISTS ({})", negated, select)
 
     # Aggregates and windows
 
@@ -292,11 +297,28 @@ class Queries:
 
     def lateral_view(self, source, text):
         label = next(self.labels)
-        ours, theirs = "{} LATERAL VIEW EXPLODE(SPLIT({}, ' ')) {} AS word", "{}, UNNEST(string_split({}, ' ')) {}(word)"
+        ours, theirs = self.pick(("EXPLODE(SPLIT({1}, ' '))", "string_split({1}, ' ')"), ("STACK(2, {1}, 'z')", "[{1}, 'z']"))
+        ours, theirs = f"{{0}} LATERAL VIEW {ours} {label} AS word", f"{{0}}, UNNEST({theirs}) {label}(word)"
         word = sql("{}.word", label, kind="text")
-        return Relation(sql(ours, source.text, text, label, theirs=theirs), [*source.columns, word])
+        return Relation(sql(ours, source.text, text, theirs=theirs), [*source.columns, word])
 
     # Queries
+
+    def groups(self, scope, subqueries):
+        """Returns a select list with its GROUP BY and HAVING."""
+        keys = columns = self.some(scope, 3)
+        if (text := self.column(scope, "text")) and self.chance(0.2):
+            keys = [sql("LOWER({})", text, kind="text"), *columns]
+        items = self.some(keys, 3) + [self.aggregate(scope) for _ in range(self.rng.randint(0, 3))]
+        if self.chance(0.1):
+            items.append(sql("RANK() OVER (ORDER BY COUNT(*), {})", self.sort_key(columns[0]), kind="int"))
+        having = ""
+        if self.chance(0.3):
+            call = self.pick("COUNT(*)", "COUNT(DISTINCT {})", "SUM({})", "MAX({})")
+            having = sql(f" HAVING {call} > 1", self.value(scope, "int", 1))
+        elif self.chance(0.2):
+            having = sql(" HAVING {}", self.condition(columns, 1, subqueries))
+        return self.rng.sample(items, len(items)), sql(" GROUP BY {}{}", joined(keys), having)
 
     def items(self, source, subqueries):
         """Returns a select list, and what follows WHERE for it."""
@@ -305,35 +327,28 @@ class Queries:
         if form == "total":
             return [self.aggregate(scope) for _ in range(self.rng.randint(1, 3))], ""
         if form == "groups":
-            keys = self.some(scope, 3)
-            if (text := self.column(scope, "text")) and self.chance(0.2):
-                keys[0] = sql("LOWER({})", text, kind="text")
-            items = self.some(keys, 3) + [self.aggregate(scope) for _ in range(self.rng.randint(0, 3))]
-            having = ""
-            if self.chance(0.3):
-                call = self.pick("COUNT(*)", "COUNT(DISTINCT {})", "SUM({})", "MAX({})")
-                having = sql(f" HAVING {call} > 1", self.value(scope, "int", 1))
-            return self.rng.sample(items, len(items)), sql(" GROUP BY {}{}", joined(keys), having)
+            return self.groups(scope, subqueries)
         items = [self.value(scope, self.pick(*scope).kind) for _ in range(self.rng.randint(1, 4))]
         if form == "window":
             items += [self.window(source) for _ in range(self.rng.randint(1, 2))]
         elif subqueries and self.chance(0.25):
             items.append(self.scalar_subquery(scope, subqueries - 1))
+        elif subqueries and self.chance(0.1):
+            items.append(sql("CASE WHEN {} THEN 1 ELSE 0 END", self.subquery_test(scope, subqueries - 1), kind="int"))
         return items, ""
 
     def select(self, depth, kinds=None):
         """Returns a SELECT without ORDER BY, with columns of the given kinds if there are any."""
         source = self.table() if kinds else self.source(depth, may_combine=True)
-        for _ in range(min(self.pick(0, 0, 1, 1, 2), depth, self.most_joins)):
+        for _ in range(min(self.pick(0, 0, 1, 1, 2), depth)):
             source = self.join(source, depth - 1)
         if (text := self.column(source.columns, "text")) and self.chance(0.05):
             source = self.lateral_view(source, text)
-        subqueries = depth if self.most_joins else 0
-        where = sql(" WHERE {}", self.condition(source.columns, 2, subqueries)) if self.chance(0.6) else ""
+        where = sql(" WHERE {}", self.condition(source.columns, 2, depth)) if self.chance(0.5) else ""
         if kinds:
             items, rest = [self.value(source.columns, kind, 1) for kind in kinds], ""
         else:
-            items, rest = self.items(source, subqueries)
+            items, rest = self.items(source, depth)
         aliases = [sql(next(self.aliases), kind=item.kind) for item in items]
         named = joined([sql("{} AS {}", *pair) for pair in zip(items, aliases)])
         text = sql("SELECT {}{} FROM {}{}{}", "DISTINCT " * self.chance(0.15), named, source.text, where, rest)
@@ -361,12 +376,17 @@ class Queries:
         limit = self.pick("", " LIMIT 0", " LIMIT 1", " LIMIT 5", " LIMIT 7 OFFSET 3", " OFFSET 2")
         return Relation(sql("{} ORDER BY {}{}", query.text, order, limit), query.columns, ordered=True)
 
-    def first_of_each(self):
-        source = self.table()
+    def by_hidden_keys(self):
+        """Returns a star or DISTINCT ON, sorted by what needn't be shown."""
+        first = self.table()
+        source = self.join(first, 0) if self.chance(0.5) else first
         keys = self.some(source.columns, 2)
-        order = joined([self.sort_key(key) for key in keys + self.some(source.columns, 2) + source.unique])
-        text = sql("SELECT DISTINCT ON ({}) {} FROM {} ORDER BY {}", joined(keys), joined(source.columns), source.text, order)
-        return Relation(text, source.columns, ordered=True)
+        order = keys + [self.value(source.columns, self.pick("int", "text"), 1) for _ in range(2)] + source.unique
+        order = joined([self.sort_key(sql("({})", key)) for key in order if "." in key.ours])
+        label = first.unique[0].ours.removesuffix(".id")
+        items = self.pick(sql("{}.*, 1", label), sql("DISTINCT ON ({}) {}", joined(keys), joined(self.some(source.columns, 3))))
+        limit = self.pick("", " LIMIT 4", " LIMIT 3 OFFSET 2")
+        return Relation(sql("SELECT {} FROM {} ORDER BY {}{}", items, source.text, order, limit), [], ordered=True)
 
     def with_clause(self):
         if self.chance(0.2):
@@ -384,8 +404,8 @@ class Queries:
 
     def query(self):
         self.named = {}
-        if self.chance(0.03):
-            return self.first_of_each()
+        if self.chance(0.08):
+            return self.by_hidden_keys()
         prefix = self.with_clause() if self.chance(0.15) else ""
         query = self.combination(1) if self.chance(0.1) else self.select(2)
         query = self.sorted(query) if self.chance(0.4) else query

@@ -9,7 +9,7 @@ import duckdb
 import pyarrow as pa
 import pytest
 import vrel_probe as p
-from random_queries import COLUMNS, SCHEMA, Queries, random_rows
+from random_queries import COLUMNS, SCHEMA, Queries, Relation, random_rows, sql
 
 SEEDS = range(*map(int, os.environ.get("QUORVANE_SEEDS", "0:8").split(":")))
 STORED_TYPES = {"int64": "Int64", "double": "Float64", "string": "String", "bool": "Bool", "date32[day]": "Date"}
@@ -48,12 +48,13 @@ def make_tables(directory, rng, sizes):
     for name, count in sizes.items():
         table = database.create(name, {field.name: STORED_TYPES[str(field.type)] for field in SCHEMA})
         judge.from_arrow(fill(table, rng, count)).create(name)
-    return p.Session(directory), judge
+    return database.session(), judge
 
 
 def rows_of(table, ordered):
     """Returns rows that are equal if their cells are, NaN too."""
-    rows = list(map(repr, zip(*(column.to_pylist() for column in table.columns))))
+    columns = [column.cast(pa.int64()) if pa.types.is_decimal(column.type) else column for column in table.columns]
+    rows = list(map(repr, zip(*(column.to_pylist() for column in columns))))
     return rows if ordered else sorted(rows)
 
 
@@ -89,3 +90,28 @@ def test_duckdb_agrees_on_the_whole_grammar(tmp_path, seed):
     queries = Queries(seed, [*"aaaaaabbbbcc", "nothing"])
     for _ in range(120):
         check(queries.query(), session, judge)
+
+
+# Each takes a way that only many rows take. Their results are small, or summed up by the query around them.
+LARGE_QUERIES = [
+    "SELECT MIN(id), MAX(big), MAX(x), MIN(odd), MIN(born), MAX(flag), MAX(note), COUNT(k), SUM(x) FROM large",
+    "SELECT city, k, COUNT(*), MIN(x), COUNT(DISTINCT id), COUNT(DISTINCT note) FROM large GROUP BY city, k",
+    "SELECT note, big, COUNT(*), MAX(id) FROM large GROUP BY note, big",
+    "SELECT COUNT(*), SUM(s), MAX(c) FROM (SELECT MAX(id) s, COUNT(*) c FROM large GROUP BY MOD(id * 7, 50021), flag) g",
+    "SELECT COUNT(*), MAX(t) FROM (SELECT DISTINCT CONCAT(note, MOD(id, 9001)) AS t FROM large) d",
+    "SELECT COUNT(*), SUM(id) FROM (SELECT id FROM large WHERE k > 0 UNION SELECT id + 1 FROM large WHERE n < 9) u",
+    "SELECT COUNT(*), SUM(id) FROM (SELECT id, city FROM large EXCEPT SELECT id + 1, city FROM large) e",
+    "SELECT a.city, COUNT(*), SUM(b.id) FROM large a JOIN large b ON a.id = b.id + 1 AND a.k = b.k GROUP BY a.city",
+    "SELECT COUNT(*), COUNT(a.id), SUM(b.id) FROM large a FULL JOIN large b ON a.id * 3 = b.id * 2 AND a.n < b.n",
+    "SELECT b.note, COUNT(*), SUM(a.id) FROM small b JOIN large a ON a.k = b.k GROUP BY b.note",
+    "SELECT b.id, COUNT(*) FROM large a LEFT JOIN (SELECT DISTINCT n, n * 2 id FROM large WHERE n > 0) b ON a.n = b.n"
+    " GROUP BY b.id",
+    "SELECT COUNT(*), SUM(b.id) FROM small a JOIN large b ON a.n < b.n AND a.x > b.x",
+]
+
+
+def test_duckdb_agrees_on_a_table_of_several_segments(tmp_path):
+    session, judge = make_tables(tmp_path, random.Random(1), {"large": 150_000, "small": 30})
+    for text in LARGE_QUERIES:
+        check(Relation(sql(text), []), session, judge)
+    assert session.sql("SELECT MAX(odd) AS top FROM large").to_pylist() == [{"top": float("inf")}]

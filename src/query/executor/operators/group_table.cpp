@@ -121,14 +121,13 @@ void GroupTable::keep_long_texts(uint64_t* key) {
 }
 
 uint32_t GroupTable::find(std::span<const uint64_t> key) const {
+  auto are_clear = [](std::span<const uint64_t> nulls) { return std::ranges::all_of(nulls, std::logical_not()); };
   const size_t shared = std::min<size_t>(key.size(), width_);
-  auto are_clear = [](std::span<const uint64_t> null_words) {
-    return std::ranges::all_of(null_words, std::logical_not());
-  };
-  if (!are_clear(key.subspan(shared))) return kAbsent;
   for (size_t slot = home(key[0]); slots_[slot]; slot = (slot + 1) & (slots_.size() - 1)) {
     const std::span kept(keys_.data() + size_t{slots_[slot]} * width_, width_);
-    if (equal<0>(key.data(), kept.data(), shared) && are_clear(kept.subspan(shared))) return slots_[slot] - 1;
+    if (key[0] == kept[0] && equal<0>(key.data(), kept.data(), shared) && are_clear(key.subspan(shared)) &&
+        are_clear(kept.subspan(shared)))
+      return slots_[slot] - 1;
   }
   return kAbsent;
 }

@@ -11,7 +11,7 @@
 namespace quorvane {
 
 /// One thread adds at a time; any number may search. It copies what it keeps of a key.
-class GroupTable {
+class alignas(64) GroupTable {
  public:
   static constexpr uint32_t kAbsent = UINT32_MAX;
 

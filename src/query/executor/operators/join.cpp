@@ -12,6 +12,7 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
+#include "base/platform.h"
 #include "data/array_writer.h"
 #include "data/concatenate.h"
 #include "query/executor/operators/collect.h"
@@ -23,6 +24,9 @@ namespace quorvane {
 namespace {
 
 constexpr uint64_t kBytesPerPair = 8;
+
+/// Sorting the indexed rows by their keys pays if each is looked up about so often.
+constexpr uint64_t kProbesPerSortedRow = 4;
 
 /// Reads a stream from its start, wave by wave, and keeps what it has read.
 class ReadAhead {
@@ -90,6 +94,12 @@ struct Pairs {
   }
 };
 
+QUORVANE_HOT_LOOP bool all_found(std::span<const uint32_t> matches) {
+  uint32_t highest = 0;
+  for (uint32_t row : matches) highest = std::max(highest, row);
+  return highest != kNoRow;
+}
+
 /// Joins batches of one side with all rows of the other.
 class Prober {
  public:
@@ -104,13 +114,18 @@ class Prober {
         paired_(kind_ == JoinKind::full ? indexed_->num_rows() : 0),
         output_schema_(schema_of(&JoinSide::output)),
         tested_schema_(schema_of(&JoinSide::tested)),
-        work_(work) {}
+        work_(work) {
+    if (kind_ == JoinKind::full || streamed_.rows.pieces * kPickableRows < kProbesPerSortedRow * indexed_->num_rows())
+      return;
+    if (const auto order = index_.take_order_of_keys()) indexed_ = take_rows(*indexed_, *order, work);
+  }
 
   const ArrowSchemaPtr& schema() const { return output_schema_; }
 
   /// Emits the result for one batch, and returns whether more is wanted.
   bool probe(const arrow::RecordBatch& batch, Emit emit) {
     PoolVector<uint32_t> matches = index_.first_matches(batch, streamed_.keys);
+    if (is_one_to_one(matches)) return emit(gather(batch, nullptr, matches, &JoinSide::output, output_schema_));
     Cursor cursor;
     while (cursor.row < matches.size()) {
       work_.check_cancelled();
@@ -118,7 +133,8 @@ class Prober {
       if (condition_ && pairs.size() > 0) keep_passing(batch, pairs);
       if (kind_ == JoinKind::full) mark_paired(pairs);
       if (kind_ != JoinKind::inner) pairs = settle(pairs, cursor);
-      if (pairs.size() > 0 && !emit(gather(batch, pairs, &JoinSide::output, output_schema_))) return false;
+      if (pairs.size() > 0 && !emit(gather(batch, &pairs.streamed, pairs.indexed, &JoinSide::output, output_schema_)))
+        return false;
     }
     return true;
   }
@@ -130,7 +146,7 @@ class Prober {
       if (!paired_[row]) pairs.indexed.push_back(row);
     pairs.streamed.assign(pairs.indexed.size(), kNoRow);
     const BatchPtr no_rows = take(arrow::RecordBatch::MakeEmpty(streamed_.rows.schema));
-    return gather(*no_rows, pairs, &JoinSide::output, output_schema_);
+    return gather(*no_rows, &pairs.streamed, pairs.indexed, &JoinSide::output, output_schema_);
   }
 
  private:
@@ -142,6 +158,12 @@ class Prober {
   };
 
   bool wants_only_existence() const { return kind_ == JoinKind::semi || kind_ == JoinKind::anti; }
+
+  /// Tells whether the matches are the result as they stand, as where a foreign key meets its primary key.
+  bool is_one_to_one(std::span<const uint32_t> matches) const {
+    if (!index_.is_unique() || condition_ || matches.empty()) return false;
+    return kind_ == JoinKind::left || kind_ == JoinKind::right || (kind_ == JoinKind::inner && all_found(matches));
+  }
 
   ArrowSchemaPtr schema_of(ColumnList list) const {
     arrow::FieldVector fields;
@@ -181,7 +203,7 @@ class Prober {
 
   void keep_passing(const arrow::RecordBatch& batch, Pairs& pairs) const {
     PoolVector<uint64_t> bits(words_for_bits(pairs.size()), 0);
-    condition_(gather(batch, pairs, &JoinSide::tested, tested_schema_), bits.data());
+    condition_(gather(batch, &pairs.streamed, pairs.indexed, &JoinSide::tested, tested_schema_), bits.data());
     size_t count = 0;
     for_each_set_bit(bits.data(), pairs.size(), [&](size_t i) {
       pairs.streamed[count] = pairs.streamed[i];
@@ -222,21 +244,15 @@ class Prober {
     return shown;
   }
 
-  BatchPtr gather(const arrow::RecordBatch& batch, const Pairs& pairs, ColumnList list,
-                  const ArrowSchemaPtr& schema) const {
-    const bool is_whole_batch = std::ssize(pairs) == batch.num_rows() && counts_up(pairs.streamed);
+  /// Takes all rows of the batch if no `streamed` ones are named.
+  BatchPtr gather(const arrow::RecordBatch& batch, const PoolVector<uint32_t>* streamed,
+                  std::span<const uint32_t> indexed, ColumnList list, const ArrowSchemaPtr& schema) const {
     std::vector<ArrayPtr> columns;
     for (int column : streamed_.*list)
-      columns.push_back(is_whole_batch ? batch.column(column) : take_rows(*batch.column(column), pairs.streamed));
-    for (int column : other_.*list) columns.push_back(take_rows(*indexed_->column(column), pairs.indexed));
+      columns.push_back(streamed ? take_rows(*batch.column(column), *streamed) : batch.column(column));
+    for (int column : other_.*list) columns.push_back(take_rows(*indexed_->column(column), indexed));
     if (streams_right_) std::ranges::rotate(columns, columns.begin() + (streamed_.*list).size());
-    return make_batch(schema, pairs.size(), std::move(columns));
-  }
-
-  static bool counts_up(std::span<const uint32_t> rows) {
-    uint32_t difference = 0;
-    for (uint32_t i = 0; i < rows.size(); ++i) difference |= rows[i] ^ i;
-    return difference == 0;
+    return make_batch(schema, indexed.size(), std::move(columns));
   }
 
   const JoinKind kind_;
@@ -244,8 +260,8 @@ class Prober {
   const JoinSide streamed_;
   const JoinSide other_;
   const JoinCondition condition_;
-  const BatchPtr indexed_;
-  const KeyIndex index_;
+  BatchPtr indexed_;
+  KeyIndex index_;
   std::vector<std::atomic<bool>> paired_;
   const ArrowSchemaPtr output_schema_;
   const ArrowSchemaPtr tested_schema_;

@@ -145,7 +145,7 @@ class KeyIndex::Lookup {
 static_assert(GroupTable::kAbsent == kNoRow);
 
 KeyIndex::KeyIndex(const BatchPtr& batch, std::span<const int> keys, Work& work)
-    : lookup_(std::make_unique<Lookup>(*batch->schema(), keys)) {
+    : lookup_(std::make_unique<Lookup>(*batch->schema(), keys)), rows_(batch->num_rows()) {
   if (batch->num_rows() >= kNoRow)
     throw Error{ErrorKind::unsupported, "Too many rows: one side of a join must have fewer than about 4 billion"};
   PoolVector<uint32_t> places(batch->num_rows());
@@ -167,8 +167,14 @@ KeyIndex::~KeyIndex() = default;
 PoolVector<uint32_t> KeyIndex::first_matches(const arrow::RecordBatch& probe, std::span<const int> keys) const {
   PoolVector<uint32_t> rows(probe.num_rows());
   lookup_->find(probe, keys, rows);
+  if (first_.empty()) return rows;
   for (uint32_t& row : rows) row = row == kNoRow ? kNoRow : first_[row];
   return rows;
+}
+
+std::optional<PoolVector<uint32_t>> KeyIndex::take_order_of_keys() {
+  if (!is_unique() || first_.size() != rows_ || std::ranges::count(first_, kNoRow) > 0) return std::nullopt;
+  return std::exchange(first_, {});
 }
 
 }  // namespace quorvane

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -16,7 +17,7 @@
 
 namespace quorvane {
 
-/// Is immutable once built, so any number of lanes may search it.
+/// Any number of lanes may search it.
 class KeyIndex {
  public:
   KeyIndex(const BatchPtr&, std::span<const int> keys, Work&);
@@ -31,12 +32,17 @@ class KeyIndex {
   /// Tells whether no search finds more than one row.
   bool is_unique() const { return next_.empty(); }
 
+  /// If the keys are the integers of a range, each once, returns the rows in their order, and from then on finds
+  /// places in that order instead of rows. Whoever sorts the batch likewise saves a random read for each search.
+  std::optional<PoolVector<uint32_t>> take_order_of_keys();
+
  private:
   class Lookup;
 
   std::unique_ptr<Lookup> lookup_;
-  PoolVector<uint32_t> first_;
+  PoolVector<uint32_t> first_;  // Has the first row of each place; it is empty if the places are the rows.
   PoolVector<uint32_t> next_;
+  size_t rows_;
 };
 
 }  // namespace quorvane

@@ -86,12 +86,12 @@ uint64_t entry_count(std::span<const Parcel> parcels) {
 
 PartitionedGroups::PartitionedGroups(const KeyLayout& layout, uint64_t expected_entries)
     : layout_(layout), partition_bits_(partition_bits_for(expected_entries)) {
-  for (size_t i = 0; i < size_t{1} << partition_bits_; ++i) tables_.emplace_back(layout);
+  for (size_t i = 0; i < size_t{1} << partition_bits_; ++i) tables_.push_back(std::make_unique<GroupTable>(layout));
 }
 
 size_t PartitionedGroups::id_limit() const {
   size_t largest = 0;
-  for (const GroupTable& table : tables_) largest = std::max<size_t>(largest, table.size());
+  for (const auto& table : tables_) largest = std::max<size_t>(largest, table->size());
   return largest << partition_bits_;
 }
 
@@ -103,7 +103,7 @@ void PartitionedGroups::add(std::span<Parcel> wave, Work& work, FunctionRef<void
       if (keys.count == 0) continue;
       const size_t first = parcel.keys_.first_place(partition, partition_bits_);
       const std::span groups = std::span(parcel.groups_).subspan(first, keys.count);
-      tables_[partition].add(keys, groups.data(), &parcel.is_new_[first]);
+      tables_[partition]->add(keys, groups.data(), &parcel.is_new_[first]);
       fold({i, partition, first, groups});
       for (const int bits = partition_bits_; GroupId & group : groups) group = group << bits | partition;
     }
@@ -138,19 +138,14 @@ std::vector<uint32_t> PartitionedGroups::add_columns(std::span<const ArrayPtr> k
 
 void PartitionedGroups::find(const KeySpan& keys, GroupId* out) const {
   constexpr size_t kBlockKeys = 64;
-  const GroupTable* tables[kBlockKeys];
+  auto partition = [&](size_t i) { return partition_of(keys.hash(i), partition_bits_); };
   for (size_t first = 0; first < keys.count; first += kBlockKeys) {
-    const KeySpan block = keys.slice(first, std::min(kBlockKeys, keys.count - first));
-    for (size_t i = 0; i < block.count; ++i) {
-      tables[i] = &tables_[partition_of(block.hash(i), partition_bits_)];
-      tables[i]->prefetch_slot(block.hash(i));
-    }
-    for (size_t i = 0; i < block.count; ++i) tables[i]->prefetch_key(block.hash(i));
-    for (size_t i = 0; i < block.count; ++i) {
-      const uint32_t group = tables[i]->find({block[i], block.width});
-      out[first + i] = group == GroupTable::kAbsent
-                           ? group
-                           : group << partition_bits_ | partition_of(block.hash(i), partition_bits_);
+    const size_t end = std::min(first + kBlockKeys, keys.count);
+    for (size_t i = first; i < end; ++i) tables_[partition(i)]->prefetch_slot(keys.hash(i));
+    for (size_t i = first; i < end; ++i) tables_[partition(i)]->prefetch_key(keys.hash(i));
+    for (size_t i = first; i < end; ++i) {
+      const uint32_t group = tables_[partition(i)]->find({keys[i], keys.width});
+      out[i] = group == GroupTable::kAbsent ? group : group << partition_bits_ | partition(i);
     }
   }
 }

@@ -9,7 +9,7 @@
 // whatever the hashes, the waves and the number of lanes.
 #pragma once
 
-#include <deque>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
@@ -80,7 +80,7 @@ class PartitionedGroups {
   PartitionedGroups(const KeyLayout&, uint64_t expected_entries);
 
   int partition_bits() const { return partition_bits_; }
-  size_t size_of(size_t partition) const { return tables_[partition].size(); }
+  size_t size_of(size_t partition) const { return tables_[partition]->size(); }
 
   /// Returns a number above all ids given so far.
   size_t id_limit() const;
@@ -96,13 +96,9 @@ class PartitionedGroups {
   void find(const KeySpan&, GroupId*) const;
 
  private:
-  struct alignas(64) Partition : GroupTable {
-    using GroupTable::GroupTable;
-  };
-
   const KeyLayout& layout_;
   int partition_bits_;
-  std::deque<Partition> tables_;
+  std::vector<std::unique_ptr<GroupTable>> tables_;
 };
 
 }  // namespace quorvane

@@ -1,10 +1,12 @@
 // The steps of every SELECT, in their one order: FROM and WHERE, GROUP BY, HAVING, windows, DISTINCT, ORDER BY,
 // DISTINCT ON, OFFSET, LIMIT. Select items are computed as late as the steps allow.
+#include <arrow/array.h>
 #include <arrow/record_batch.h>
 
 #include <algorithm>
 
 #include "base/numbers.h"
+#include "query/executor/operators/collect.h"
 #include "query/executor/operators/grouping.h"
 #include "query/executor/select/execution.h"
 #include "query/executor/select/paths.h"
@@ -16,6 +18,22 @@ Slots slots_of(const std::vector<SortKey>& keys) {
   Slots slots;
   for (const SortKey& key : keys) slots.push_back(key.column);
   return slots;
+}
+
+/// Finds a minimum or maximum of a whole table as its top row, for which the zones leave few segments to read. Returns
+/// null where that doesn't apply, or a NaN has won.
+ArrayPtr extreme_by_zones(const Relation& table, Aggregate call, RunState& run) {
+  const bool is_maximum = call.kind == AggregateKind::maximum;
+  const Slot column = std::exchange(call.column, 0);
+  if (!(is_maximum || call.kind == AggregateKind::minimum) || !table.is_large_table() || !table.has(column) ||
+      !arrow::is_primitive(run.slots[column].type->id()))
+    return nullptr;
+  Relation top = table;
+  top.keep({column});
+  top.sort({{.column = column, .descending = is_maximum}}, 0, 1);
+  ArrayPtr value =
+      collect(aggregate_rows(top.take_stream(), {}, {&call, 1}, run.charge, run.work), run.work)->column(0);
+  return value->IsValid(0) ? value : nullptr;
 }
 
 }  // namespace
@@ -67,6 +85,15 @@ void Execution::group(Relation& rows, const Slots& keys, const std::vector<Bound
   for (const BoundAggregate& aggregate : aggregates) results.push_back(aggregate.result);
   results = reached(results, later);
 
+  std::vector<Computation> extremes;
+  for (const BoundAggregate& aggregate : aggregates) {
+    if (!keys.empty() || !context_.use_paths || !std::ranges::binary_search(results, aggregate.result)) continue;
+    ArrayPtr value = extreme_by_zones(rows, aggregate.call, run_);
+    if (!value) continue;
+    extremes.push_back({{aggregate.result}, [value](const Scope&, const Rows&) { return std::vector{value}; }});
+    std::erase(results, aggregate.result);
+  }
+
   Slots inputs = keys;
   for (Slot result : results) inputs = united(std::move(inputs), run_.slots[result].inputs);
   provide(rows, inputs, {});
@@ -81,6 +108,7 @@ void Execution::group(Relation& rows, const Slots& keys, const std::vector<Bound
   }
   Stream groups = aggregate_rows(rows.take_stream(), rows.positions(keys), calls, run_.charge, run_.work);
   rows = Relation(run_, std::move(columns), std::move(groups));
+  rows.extend(std::move(extremes));
 }
 
 void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& windows, const Slots& later) {

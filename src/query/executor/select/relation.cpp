@@ -98,6 +98,11 @@ std::vector<int> Relation::positions(const Slots& slots) const {
   return found;
 }
 
+bool Relation::is_large_table() const {
+  auto* scan = std::get_if<TableScan>(&rows_);
+  return scan && scan->filter.passes_every_row() && scan->rest.empty() && scan->snapshot->live_rows > kPickableRows;
+}
+
 void Relation::keep(Slots kept) {
   if (kept == slots_) return;
   std::vector<int> from = positions(kept);

@@ -60,6 +60,9 @@ class Relation {
   int position(Slot) const;
   std::vector<int> positions(const Slots&) const;
 
+  /// Tells whether the rows are all those of a stored table, and more than fit into one segment.
+  bool is_large_table() const;
+
   /// Leaves these columns, in this order.
   void keep(Slots);
 
