@@ -41,12 +41,14 @@ Side side_of(const sql::SqlExpr& operand, const SourceColumns& columns) {
   return side;
 }
 
-/// Returns the operand that is the right side's although the left has its names too, if there is one.
+/// Returns the right side's operand, or null unless the equality is between the two sides.
 const sql::SqlExpr* operand_of_right_side(const Operands& equality, const SourceColumns& columns) {
-  Side first = side_of(*equality.first, columns);
-  Side second = side_of(*equality.second, columns);
-  if (second == Side::either && (first == Side::either || first == Side::left)) return equality.second;
-  return first == Side::either && second == Side::left ? equality.first : nullptr;
+  auto may_be = [&](Side side, const sql::SqlExpr* operand) {
+    Side named = side_of(*operand, columns);
+    return named == side || named == Side::either;
+  };
+  if (may_be(Side::left, equality.first) && may_be(Side::right, equality.second)) return equality.second;
+  return may_be(Side::right, equality.first) && may_be(Side::left, equality.second) ? equality.first : nullptr;
 }
 
 }  // namespace
@@ -88,13 +90,8 @@ void SelectBinder::show_key(const sql::SqlExpr& on, JoinKind kind) {
   std::vector<Operands> equalities;
   list_equalities(on, equalities);
   for (auto [first, second] : equalities) {
-    if (!first->is<sql::Column>() || !second->is<sql::Column>()) continue;
     const sql::SqlExpr* right = operand_of_right_side({first, second}, columns_);
-    if (side_of(*first, columns_) == Side::right) std::swap(first, second);
-    Side other = side_of(*first, columns_);
-    if (!right && side_of(*second, columns_) == Side::right && (other == Side::left || other == Side::either))
-      right = second;
-    if (!right) continue;
+    if (!right || !first->is<sql::Column>() || !second->is<sql::Column>()) continue;
     const sql::Name& key = right->as<sql::Column>()->name;
     bool left_out = kind == JoinKind::inner || (kind == JoinKind::left && key.table.empty());
     return columns_.show_key(key.column, !left_out);

@@ -30,10 +30,12 @@ BoundPtr SelectBinder::bind_subquery(const sql::SelectStatement& statement, Subq
 std::unique_ptr<SelectBinder> SelectBinder::enter_subquery(Clause clause, std::vector<OuterUse>& uses) {
   // Any column may be named from inside, as in a select item.
   Clause seen_from = std::min(clause, Clause::item);
-  OuterNames outer = [this, seen_from, &uses](const sql::Name& name, LabelFit fit) {
+  OuterNames outer = [this, seen_from, &uses](const sql::Name& name, LabelFit fit) -> std::optional<BoundPtr> {
     auto found = find_qualified(name, fit, seen_from);
-    if (found && *found) uses.push_back({name, fit, slots().computing(*found)});
-    return found && *found ? std::optional(slots().reading(uses.back().value)) : found;
+    if (!found || !*found) return found;
+    // Even a NULL literal comes in as a column, since it must have the same type when the subquery is bound again.
+    uses.push_back({name, fit, slots().computing(*found)});
+    return make_column(uses.back().value, (*found)->type());
   };
   auto inner = std::make_unique<SelectBinder>(
       Surroundings{surroundings_.memo, surroundings_.slots, surroundings_.with, std::move(outer), true});
@@ -54,6 +56,7 @@ BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectSta
     if (has_only_aggregates(select) && treats_keys_apart(select)) return make_constant(Value::boolean(true));
   }
 
+  // Making the leaf checks the types of IN, so a correlated subquery makes one too.
   auto answer =
       uses.empty() ? surroundings_.memo->answer_of(statement, surroundings_.with) : std::make_shared<Answer>();
   BoundPtr answered = subquery.tested ? make_in_answer(subquery.tested, answer, slots()[value].type, subquery.negated)
@@ -63,9 +66,15 @@ BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectSta
     return answered;
   }
 
+  return slots().reading(add_correlated(inner, statement, std::move(subquery), std::move(uses), type));
+}
+
+Slot SelectBinder::add_correlated(SelectBinder& inner, const sql::SelectStatement& statement,
+                                  CorrelatedSubquery subquery, std::vector<OuterUse> uses, TypePtr type) {
+  const Slot value = inner.select_->output.front().slot;
   Slots inputs = subquery.tested ? columns_read(*subquery.tested) : Slots{};
   if (auto keyed = inner.cut_correlation()) {
-    if (subquery.tested && !select.grouping) {
+    if (subquery.tested && !inner.select_->grouping) {
       auto [outer_value, inner_value] = make_comparable(subquery.tested, slots().reading(value));
       keyed->outer_keys.push_back(slots().computing(outer_value));
       keyed->inner_keys.push_back(slots().computing(inner_value));
@@ -78,8 +87,8 @@ BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectSta
     repeated.type = slots()[value].type;
     inputs = united(std::move(inputs), repeated.outer_values);
   }
-  auto shared = std::make_shared<const CorrelatedSubquery>(std::move(subquery));
-  return slots().reading(slots().add({type, std::move(inputs), nullptr, std::move(shared)}));
+  return slots().add(
+      {type, std::move(inputs), nullptr, std::make_shared<const CorrelatedSubquery>(std::move(subquery))});
 }
 
 /// Takes the equality with the outer query out of WHERE and returns its sides, if nothing else names that query.

@@ -59,8 +59,8 @@ class SelectBinder {
  private:
   /// Says where an expression stands, which decides what its names and calls may mean.
   enum class Clause {
-    rows,  // FROM, WHERE, GROUP BY and the arguments of aggregates, which see the rows of the sources.
-    lateral_view,
+    rows,           // FROM, WHERE, GROUP BY and the arguments of aggregates, which see the rows of the sources.
+    lateral_view,   // Does the same, and shares the parsing of JSON as select items do.
     right_operand,  // Does the same, but takes a name that both sides of a join have for the right one's.
     item,
     window_item,  // From here on, the names of select items count too.
@@ -155,6 +155,8 @@ class SelectBinder {
                          bool negated = false);
   std::unique_ptr<SelectBinder> enter_subquery(Clause, std::vector<OuterUse>&);
   BoundPtr finish_subquery(SelectBinder& inner, const sql::SelectStatement&, CorrelatedSubquery, std::vector<OuterUse>);
+  Slot add_correlated(SelectBinder& inner, const sql::SelectStatement&, CorrelatedSubquery, std::vector<OuterUse>,
+                      TypePtr);
   std::optional<CorrelatedSubquery::Keyed> cut_correlation();
   CorrelatedSubquery::Repeated repeat(const sql::SelectStatement&, std::vector<OuterUse>);
 
