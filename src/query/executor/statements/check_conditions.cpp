@@ -54,6 +54,16 @@ std::optional<int64_t> first_false(const BoundExpr& condition, const BatchScope&
   return rows[row];
 }
 
+BoundPtr bind_check(const sql::SqlExpr& written, std::span<const ScopeColumn> columns, Work& work) {
+  Around around{.outside = [](const sql::SqlExpr& part) -> BoundPtr {
+    if (part.is<sql::InSubquery>() || part.is<sql::ExistsSubquery>() || part.is<sql::ScalarSubquery>())
+      throw Error{ErrorKind::invalid_input, "it can read only its own row, not a subquery"};
+    return nullptr;
+  }};
+  bool is_flag = sql::without_parens(written).is<sql::Column>() && !columns.empty() && kind_of(*columns[0].type) == Kind::boolean;
+  return (is_flag ? bind_expression : bind_condition)(written, columns, around, work);
+}
+
 RowCheck compile(std::string_view text, const TableSchema& schema, Work& work) {
   sql::ExprPtr written = sql::parse_condition(text);
   std::vector<std::string> names = names_in(*written);
@@ -65,7 +75,7 @@ RowCheck compile(std::string_view text, const TableSchema& schema, Work& work) {
     positions.push_back(position);
     columns.push_back({.label = {}, .name = column.name, .shown_as = column.name, .type = column.arrow_type()});
   }
-  return {positions, [condition = bind_condition(*written, columns, {}, work), &work](const BatchPtr& rows) {
+  return {positions, [condition = bind_check(*written, columns, work), &work](const BatchPtr& rows) {
             return rows->num_rows() == 0 ? std::nullopt
                                          : first_false(*condition, BatchScope(*rows), {0, rows->num_rows()}, work);
           }};
