@@ -1,4 +1,4 @@
-"""Every write to a file goes wrong once, in each kind of statement: all is old or all is new, and the next one works."""
+"""Every write to a file goes wrong once, in each kind of statement: all is old or all new, and the next one works."""
 
 import itertools
 
@@ -97,7 +97,5 @@ def test_a_statement_is_whole_or_absent(tmp_path, sql, fault):
 
 def without_ids(state):
     """A failed statement may have used up ids."""
-    return {
-        name: {column: cells for column, cells in part.items() if column != "_id"} if isinstance(part, dict) else not part
-        for name, part in state.items()
-    }
+    tables = {name: rows | {"_id": None} for name, rows in state.items() if isinstance(rows, dict)}
+    return tables, [name for name, found in state.items() if isinstance(found, list)]

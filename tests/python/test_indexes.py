@@ -52,7 +52,8 @@ def compare_with_scan(database, rng):
     rows = database.table("t").read().to_pylist()
 
     def scan(passes, *order):
-        return [row["_id"] for row in sorted(filter(passes, rows), key=lambda r: [*(rank(r[c]) for c in order), r["_id"]])]
+        found = sorted(filter(passes, rows), key=lambda row: [rank(row[column]) for column in [*order, "_id"]])
+        return [row["_id"] for row in found]
 
     for column, values in VALUES.items():
         wanted = rng.choices(values[1:], k=2)
@@ -70,7 +71,8 @@ def compare_with_scan(database, rng):
     assert database.find_key("t", ["n", "s"], pa.table({"s": [s], "n": [n]})) == scan(
         lambda row: (row["s"], row["n"]) == (s, n)
     )
-    assert database.find_key("t", ["s", "n"], pa.table({"s": [s]}), pa.table({"n": pa.array(bounds, pa.int64())})) == scan(
+    next_column = pa.table({"n": pa.array(bounds, pa.int64())})
+    assert database.find_key("t", ["s", "n"], pa.table({"s": [s]}), next_column) == scan(
         lambda row: row["s"] == s and within(row["n"], *bounds), "n"
     )
 

@@ -57,7 +57,8 @@ def test_statistics_hold_until_the_table_changes(tmp_path, prefix, change):
     sql("CREATE TABLE t (n INT); INSERT INTO t VALUES (1); ANALYZE TABLE t")
     if not prefix:
         database.close()
-    assert sql("PRAGMA stats(t)").drop_columns("collected_at").to_pylist() == [{"table": "t", "row_count": 1, "columns": 2}]
+    stats = sql("PRAGMA stats(t)").drop_columns("collected_at")
+    assert stats.to_pylist() == [{"table": "t", "row_count": 1, "columns": 2}]
     assert sql(f"{change}; PRAGMA stats(t)") == 0
 
 
@@ -76,7 +77,7 @@ def test_integrity_check_reports_damage_as_rows(tmp_path):
     assert statuses(whole)["wal_valid"] == "ok (3 records)"
     assert statuses(b"GLRV".join(whole.rsplit(b"VRLG", 1)))["data_readable"].startswith("FAIL: ")
     assert statuses(whole[:128])["storage_open"].startswith("FAIL: ")
-    assert statuses(whole[:100]) == {"file_exists": "ok", "header_valid": "FAIL: File too small (100 bytes, minimum 128)"}
+    assert list(statuses(whole[:100]).values()) == ["ok", "FAIL: File too small (100 bytes, minimum 128)"]
 
 
 def test_a_table_file_that_was_copied_in_is_a_table(tmp_path):

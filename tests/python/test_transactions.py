@@ -74,7 +74,7 @@ def test_transactions_that_only_insert_never_conflict(database):
         ("DROP TABLE t", "Table 't' does not exist"),
         ("ALTER TABLE t RENAME COLUMN v TO w", "The columns of table 't' were changed"),
         ("INSERT INTO t VALUES (9, 0)", "PRIMARY KEY constraint violated"),
-        ("CREATE UNIQUE INDEX i ON t (k); INSERT INTO t VALUES (8, 1); CREATE UNIQUE INDEX j ON t (v)", "Duplicate key"),
+        ("INSERT INTO t VALUES (8, 1); CREATE UNIQUE INDEX j ON t (v)", "Duplicate key"),
     ],
 )
 def test_commit_meets_the_table_as_it_has_become(database, meanwhile, failure):

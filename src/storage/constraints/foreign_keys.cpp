@@ -17,7 +17,7 @@
 namespace quorvane {
 namespace {
 
-constexpr std::string_view kViolated = "FOREIGN KEY constraint violated: ";
+Error violation(const auto&... pieces) { return Error{ErrorKind::constraint, "FOREIGN KEY constraint violated: ", pieces...}; }
 
 /// What is damaged or has just been dropped must not stop the writers of all other tables.
 void unless_broken(FunctionRef<void()> look) {
@@ -103,15 +103,7 @@ void check_found(const ChangedTable& changed, int position, TablesAfter tables_a
   std::vector<bool> found = keys_held(*tables_after(referenced), key.column, values, changed.work());
   for (uint32_t row = 0; row < found.size(); ++row) {
     if (std::optional<uint32_t> first = values.find(values.keys(), row); !first || found[*first]) continue;
-    throw Error{ErrorKind::constraint,
-                kViolated,
-                "value in column '",
-                column.name,
-                "' not found in ",
-                key.table,
-                ".",
-                key.column,
-                row < changed.inserted_rows() ? concat(" (row ", row + 1, ")") : ""};
+    throw violation("value in column '", column.name, "' not found in ", key.table, ".", key.column, row < changed.inserted_rows() ? concat(" (row ", row + 1, ")") : "");
   }
 }
 
@@ -124,9 +116,7 @@ void check_still_there(Table& table, const ArrayPtr& old_values, const Reference
   std::vector<bool> kept =
       keys_held(*tables_after(table.shared_from_this()), reference.referenced_column, values, work);
   if (!std::ranges::equal(used, kept, std::less_equal<bool>()))
-    throw Error{
-        ErrorKind::constraint,   kViolated, "cannot ",        verb, " '", table.name(), "' — value referenced by '",
-        reference.table->name(), ".",       reference.column, "'"};
+    throw violation("cannot ", verb, " '", table.name(), "' — value referenced by '", reference.table->name(), ".", reference.column, "'");
 }
 
 std::optional<int> referenced_position(const Reference& reference, const TableSchema& schema) {
@@ -188,10 +178,9 @@ void check_unreferenced(Table& table) {
   for (const Reference& reference : references_to(table)) {
     if (reference.table.get() == &table) continue;
     SnapshotPtr referrer = reference.table->snapshot();
-    if (referrer->count_nulls(static_cast<int>(*referrer->schema->column_index_by_name(reference.column))) <
-        referrer->live_rows)
-      throw Error{ErrorKind::constraint,   kViolated, "cannot delete from '", table.name(), "' — referenced by '",
-                  reference.table->name(), ".",       reference.column,       "'"};
+    int column = static_cast<int>(*referrer->schema->column_index_by_name(reference.column));
+    if (referrer->count_nulls(column) < referrer->live_rows)
+      throw violation("cannot delete from '", table.name(), "' — referenced by '", reference.table->name(), ".", reference.column, "'");
   }
 }
 

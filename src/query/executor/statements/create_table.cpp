@@ -18,20 +18,16 @@ namespace {
 
 /// Keeps the first of several defaults, checks or foreign keys.
 void add_constraint(ColumnConstraints& to, const sql::ColumnConstraintKind& constraint) {
-  auto keep_first = [](auto& slot, auto value) {
-    if (!slot) slot = std::move(value);
-  };
-  constraint.visit(sql::Overloaded{
-      [&](const sql::NotNull&) { to.not_null = true; }, [&](const sql::PrimaryKey&) { to.primary_key = true; },
-      [&](const sql::Unique&) { to.unique = true; }, [&](const sql::Autoincrement&) { to.autoincrement = true; },
-      [&](const sql::Default& given) { keep_first(to.default_value, given.value); },
-      [&](const sql::DefaultFunction& given) {
-        keep_first(to.default_value, static_cast<DefaultFunction>(given.function));
-      },
-      [&](const sql::Check& given) { keep_first(to.check, given.text); },
-      [&](const sql::ForeignKey& given) {
-        keep_first(to.foreign_key, ForeignKey{given.ref_table, given.ref_column});
-      }});
+  to.not_null |= constraint.is<sql::NotNull>();
+  to.primary_key |= constraint.is<sql::PrimaryKey>();
+  to.unique |= constraint.is<sql::Unique>();
+  to.autoincrement |= constraint.is<sql::Autoincrement>();
+  if (const auto* given = constraint.as<sql::Default>(); given && !to.default_value) to.default_value = given->value;
+  if (const auto* given = constraint.as<sql::DefaultFunction>(); given && !to.default_value)
+    to.default_value = static_cast<DefaultFunction>(given->function);
+  if (const auto* given = constraint.as<sql::Check>(); given && !to.check) to.check = given->text;
+  if (const auto* given = constraint.as<sql::ForeignKey>(); given && !to.foreign_key)
+    to.foreign_key = {given->ref_table, given->ref_column};
 }
 
 TableSchema schema_of(const std::vector<sql::ColumnDef>& definitions, Work& work) {
@@ -40,7 +36,7 @@ TableSchema schema_of(const std::vector<sql::ColumnDef>& definitions, Work& work
     Column column{definition.name, traits(definition.data_type).stored_as};
     for (const auto& constraint : definition.constraints) add_constraint(column.constraints, constraint);
     default_value_of(column, work.now);  // It throws if the default doesn't fit.
-    schema = add_column(schema, std::move(column)).schema;
+    schema.columns.push_back(std::move(column));
   }
   for (const Column& column : schema.columns) require_usable_check(column, schema, work);
   return schema;
@@ -83,7 +79,7 @@ TableSchema schema_for(const arrow::Schema& result) {
   TableSchema schema;
   for (const auto& field : result.fields()) {
     ColumnType type = column_type_of(*field->type()).value_or(ColumnType::string);
-    schema = add_column(schema, {field->name(), type == ColumnType::binary ? ColumnType::blob : type}).schema;
+    schema.columns.push_back({field->name(), type == ColumnType::binary ? ColumnType::blob : type});
   }
   return schema;
 }

@@ -93,11 +93,12 @@ class Upsert {
 
   /// Tells whether an update can give a row another key.
   bool sets_key() const {
-    return update_ && std::ranges::any_of(update_->list, [&](const Assignment& assignment) {
-             const auto* excluded = std::get_if<Assignment::ExcludedCell>(&assignment.source);
-             return std::ranges::count(key_columns_, assignment.column) &&
-                    !(excluded && excluded->column == assignment.column);
-           });
+    auto changes_key = [&](const Assignment& assignment) {
+      const auto* excluded = std::get_if<Assignment::ExcludedCell>(&assignment.source);
+      bool keeps_value = excluded && excluded->column == assignment.column;
+      return !keeps_value && std::ranges::count(key_columns_, assignment.column);
+    };
+    return update_ && std::ranges::any_of(update_->list, changes_key);
   }
 
   void find_stored_holders(const HashedKeys& keys) {
@@ -121,15 +122,10 @@ class Upsert {
   void update(Row* row, uint32_t excluded_row) {
     if (update_->refusal) throw *update_->refusal;
     std::vector<Value> values;
-    for (const auto& [column, source] : update_->list) {
-      Value value = std::visit(sql::Overloaded{[](const Value& literal) { return literal; },
-                                               [&](Assignment::OldCell old) { return cell(*row, old.column); },
-                                               [&](Assignment::ExcludedCell excluded) {
-                                                 return offered_cell(excluded_row, excluded.column);
-                                               }},
-                               source);
-      values.push_back(fit(value, schema_.columns[column]));
-    }
+    sql::Overloaded read_source{[](const Value& literal) { return literal; },
+                                [&](Assignment::OldCell old) { return cell(*row, old.column); },
+                                [&](Assignment::ExcludedCell other) { return offered_cell(excluded_row, other.column); }};
+    for (const auto& [column, source] : update_->list) values.push_back(fit(std::visit(read_source, source), schema_.columns[column]));
     row->assigned = std::move(values);
   }
 
