@@ -92,18 +92,15 @@ bool read_log(std::string_view bytes, const TablePaths& paths, FileState& state,
   LogEnd end = read_log_records(bytes, state.log_header, report);
   state.log_has_spanning |= !end.spanning.empty();
   if (end.records > 0) state.unsettled.reset();
-  if (!end.open) {
-    state.log.end += end.whole;
-  } else if (is_decided_elsewhere(paths.table, end.open->transaction)) {
+  bool is_decided = end.open && is_decided_elsewhere(paths.table, end.open->transaction);
+  if (is_decided) {
     for (RowChange& change : end.open->changes) report(std::move(change));
     state.unsettled = end.open->transaction;
-    state.log.end += end.whole;
-  } else {
-    state.log.end += end.open->start;
-    // The deciding log may be gone because this one has just got its Commit.
-    if (!end.open->transaction.tables.empty()) return size_of(paths.log) == state.log.size;
   }
-  return true;
+  state.log.end += end.open && !is_decided ? end.open->start : end.whole;
+  // The other log was read later. By then this one may have got the rest of a transaction that was caught half written,
+  // or its Commit, after which the deciding log may be gone.
+  return !end.open || end.open->transaction.tables.empty() || size_of(paths.log) == state.log.size;
 }
 
 }  // namespace

@@ -17,7 +17,9 @@
 namespace quorvane {
 namespace {
 
-Error violation(const auto&... pieces) { return Error{ErrorKind::constraint, "FOREIGN KEY constraint violated: ", pieces...}; }
+Error violation(const auto&... pieces) {
+  return Error{ErrorKind::constraint, "FOREIGN KEY constraint violated: ", pieces...};
+}
 
 /// What is damaged or has just been dropped must not stop the writers of all other tables.
 void unless_broken(FunctionRef<void()> look) {
@@ -103,7 +105,8 @@ void check_found(const ChangedTable& changed, int position, TablesAfter tables_a
   std::vector<bool> found = keys_held(*tables_after(referenced), key.column, values, changed.work());
   for (uint32_t row = 0; row < found.size(); ++row) {
     if (std::optional<uint32_t> first = values.find(values.keys(), row); !first || found[*first]) continue;
-    throw violation("value in column '", column.name, "' not found in ", key.table, ".", key.column, row < changed.inserted_rows() ? concat(" (row ", row + 1, ")") : "");
+    throw violation("value in column '", column.name, "' not found in ", key.table, ".", key.column,
+                    row < changed.inserted_rows() ? concat(" (row ", row + 1, ")") : "");
   }
 }
 
@@ -116,7 +119,8 @@ void check_still_there(Table& table, const ArrayPtr& old_values, const Reference
   std::vector<bool> kept =
       keys_held(*tables_after(table.shared_from_this()), reference.referenced_column, values, work);
   if (!std::ranges::equal(used, kept, std::less_equal<bool>()))
-    throw violation("cannot ", verb, " '", table.name(), "' — value referenced by '", reference.table->name(), ".", reference.column, "'");
+    throw violation("cannot ", verb, " '", table.name(), "' — value referenced by '", reference.table->name(), ".",
+                    reference.column, "'");
 }
 
 std::optional<int> referenced_position(const Reference& reference, const TableSchema& schema) {
@@ -180,7 +184,8 @@ void check_unreferenced(Table& table) {
     SnapshotPtr referrer = reference.table->snapshot();
     int column = static_cast<int>(*referrer->schema->column_index_by_name(reference.column));
     if (referrer->count_nulls(column) < referrer->live_rows)
-      throw violation("cannot delete from '", table.name(), "' — referenced by '", reference.table->name(), ".", reference.column, "'");
+      throw violation("cannot delete from '", table.name(), "' — referenced by '", reference.table->name(), ".",
+                      reference.column, "'");
   }
 }
 

@@ -60,7 +60,8 @@ BoundPtr bind_check(const sql::SqlExpr& written, std::span<const ScopeColumn> co
       throw Error{ErrorKind::invalid_input, "it can read only its own row, not a subquery"};
     return nullptr;
   }};
-  bool is_flag = sql::without_parens(written).is<sql::Column>() && !columns.empty() && kind_of(*columns[0].type) == Kind::boolean;
+  bool is_flag =
+      sql::without_parens(written).is<sql::Column>() && !columns.empty() && kind_of(*columns[0].type) == Kind::boolean;
   return (is_flag ? bind_expression : bind_condition)(written, columns, around, work);
 }
 

@@ -122,10 +122,11 @@ class Upsert {
   void update(Row* row, uint32_t excluded_row) {
     if (update_->refusal) throw *update_->refusal;
     std::vector<Value> values;
-    sql::Overloaded read_source{[](const Value& literal) { return literal; },
-                                [&](Assignment::OldCell old) { return cell(*row, old.column); },
-                                [&](Assignment::ExcludedCell other) { return offered_cell(excluded_row, other.column); }};
-    for (const auto& [column, source] : update_->list) values.push_back(fit(std::visit(read_source, source), schema_.columns[column]));
+    sql::Overloaded read_source{
+        [](const Value& literal) { return literal; }, [&](Assignment::OldCell old) { return cell(*row, old.column); },
+        [&](Assignment::ExcludedCell other) { return offered_cell(excluded_row, other.column); }};
+    for (const auto& [column, source] : update_->list)
+      values.push_back(fit(std::visit(read_source, source), schema_.columns[column]));
     row->assigned = std::move(values);
   }
 
