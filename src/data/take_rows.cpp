@@ -19,20 +19,33 @@ namespace {
 /// Is a multiple of 64, so that no two tasks write to one word of a bitmap.
 constexpr size_t kRowsPerTask = 32768;
 
+struct Extent {
+  uint32_t end;  // Lies behind the highest row.
+  bool has_missing;
+};
+
+template <class Index>
+QUORVANE_HOT_LOOP Extent extent_of(const Index* rows, size_t count) {
+  uint32_t end = 0, missing = 0;
+  for (size_t i = 0; i < count; ++i) {
+    uint32_t next = rows[i] + 1u;  // For kNoRow, that is 0.
+    end = std::max(end, next);
+    missing |= next == 0;
+  }
+  return {end, missing != 0};
+}
+
 /// Gathers one list of rows from any number of arrays.
 template <class Index>
 class Gatherer {
  public:
   /// Works in parallel if it is given a `work`.
-  Gatherer(std::span<const Index> rows, int64_t first, Work* work) : rows_(rows), first_(first), work_(work) {
-    if constexpr (sizeof(Index) == sizeof kNoRow) {
-      unsigned missing = 0;
-      for (Index row : rows) missing |= row == kNoRow;
-      has_missing_ = missing;
-    }
-  }
+  Gatherer(std::span<const Index> rows, int64_t first, Work* work)
+      : rows_(rows), first_(first), work_(work), extent_(extent_of(rows.data(), rows.size())) {}
 
   ArrayPtr from(const arrow::Array& array) const {
+    if (extent_.end > 0 && first_ + extent_.end > array.length())
+      throw Error{ErrorKind::other, "Cannot take row ", first_ + extent_.end - 1, " of ", array.length()};
     const arrow::ArrayData& data = *array.data();
     arrow::Type::type id = array.type_id();
     if (array.length() == 0 || id == arrow::Type::NA) return make_null_array(array.type(), size());
@@ -74,7 +87,7 @@ class Gatherer {
   }
 
   BufferPtr validity(const arrow::ArrayData& data) const {
-    return has_missing_ || data.MayHaveNulls() ? bits(data, 0) : nullptr;
+    return extent_.has_missing || data.MayHaveNulls() ? bits(data, 0) : nullptr;
   }
 
   BufferPtr fixed_values(const arrow::ArrayData& data) const {
@@ -99,7 +112,7 @@ class Gatherer {
       const Word* from = data.GetValues<Word>(1) + first_;
       const Index* rows = rows_.data();
       Word* out = buffer->mutable_data_as<Word>();
-      if (has_missing_)
+      if (extent_.has_missing)
         for (size_t i = begin; i < end; ++i) out[i] = is_missing(i) ? 0 : from[rows[i]];
       else
         for (size_t i = begin; i < end; ++i) out[i] = from[rows[i]];
@@ -162,7 +175,7 @@ class Gatherer {
   std::span<const Index> rows_;
   int64_t first_;
   Work* work_;
-  bool has_missing_ = false;
+  Extent extent_;
 };
 
 }  // namespace

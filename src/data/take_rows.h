@@ -1,7 +1,7 @@
 // Gathers rows of Arrow arrays of any type, in the order asked for; a row may be named many times.
 //
 // The type stays, dictionaries too, except that Utf8 and Binary take their Large form if the result
-// needs it. Row numbers are trusted.
+// needs it. A row beyond the array is an error.
 #pragma once
 
 #include <arrow/type_fwd.h>
