@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "base/bits.h"
+#include "base/bytes.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
 #include "base/waves.h"
@@ -47,6 +48,29 @@ std::vector<Selection> candidates_for(const Snapshot& snapshot, const Filter& fi
   return pieces;
 }
 
+using EightRows = uint16_t __attribute__((vector_size(16)));
+
+/// Lists the set bits of each byte.
+constexpr auto kSetBitsOfByte = [] {
+  std::array<std::array<uint16_t, 8>, 256> table{};
+  for (unsigned byte = 0; byte < table.size(); ++byte)
+    for (unsigned rest = byte, i = 0; rest; rest &= rest - 1) table[byte][i++] = std::countr_zero(rest);
+  return table;
+}();
+
+/// Writes `start` + i for each set bit i, returns the end, and may overwrite eight numbers behind it. Going byte by
+/// byte leaves no branch to mispredict.
+uint16_t* list_set_bits(const uint64_t* words, size_t bits, uint16_t start, uint16_t* out) {
+  const auto* bytes = reinterpret_cast<const uint8_t*>(words);
+  EightRows starts = start + EightRows{};
+  for (size_t i = 0, end = divide_up(bits, 8); i < end; ++i, starts += 8) {
+    const uint8_t byte = bytes[i];
+    store(out, load<EightRows>(kSetBitsOfByte[byte].data()) + starts);
+    out += std::popcount(byte);
+  }
+  return out;
+}
+
 /// Collects rows of one piece on their way to a visitor.
 class PickedRows {
  public:
@@ -66,8 +90,8 @@ class PickedRows {
     uint16_t* out = &picked_[count_];
     if (rows.picked)
       for_each_set_bit(bits, rows.count, [&, picked = rows.picked](size_t i) { *out++ = picked[i]; });
-    else
-      for_each_set_bit(bits, rows.count, [&, start = rows.first - first_](size_t i) { *out++ = start + i; });
+    else if (count_bits(bits, rows.count) > 0)
+      out = list_set_bits(bits, rows.count, rows.first - first_, out);
     count_ = out - picked_.data();
   }
 
@@ -80,7 +104,7 @@ class PickedRows {
   }
 
  private:
-  static constexpr int64_t kCapacity = kRowsPerVisit + kFilterBlockRows;
+  static constexpr int64_t kCapacity = kRowsPerVisit + kFilterBlockRows + 8;
 
   int64_t first_;
   int64_t count_ = 0;
