@@ -103,6 +103,7 @@ class Window {
         const Tie* ties = &order_.ties[begin];
         Standing at{0, end_of_partition(begin) - begin, 0, 0, 0, &order_.rows[begin]};
         for (; at.place < at.size; ++at.place) {
+          if (at.place % kPickableRows == kPickableRows - 1) work_.check_cancelled();
           if (at.place == at.end_of_peers) {
             at.first_peer = at.place;
             ++at.peer_groups;
