@@ -7,6 +7,7 @@ import random
 
 import pyarrow as pa
 import pytest
+import second_writer
 import vrel_probe
 
 ODD_INTEGERS = [-(2**63), -(2**63) + 1, -1, 0, 2**53, 2**53 + 1, 2**63 - 2, 2**63 - 1]
@@ -55,10 +56,23 @@ def comparable(batch):
 class Model:
     """Changes a table and a dict of rows by id alike."""
 
-    def __init__(self, directory, rng, names, compression):
-        self.rng, self.names, self.rows, self.made = rng, names, {}, 0
-        self.table = vrel_probe.Database(directory).create("t", {name: COLUMNS[name].stored for name in names})
+    def __init__(self, seed, names):
+        self.rng, self.names, self.rows, self.made = random.Random(seed), names, {}, 0
+
+    def create(self, directory, compression):
+        self.table = vrel_probe.Database(directory).create("t", {name: COLUMNS[name].stored for name in self.names})
         self.table.set_compression(compression)
+
+    def adopt_foreign_file(self, directory, count):
+        """Starts from one group that has no zones, no encodings, gaps between its ids and deletion bits of its own."""
+        ids = [id for id in range(1, count) if id % 1000]
+        columns = [self.cells(name, len(ids), 0.1) for name in self.names]
+        group = second_writer.Group(ids, columns, deleted=set(self.rng.sample(ids, 100)))
+        types = [(name, COLUMNS[name].stored) for name in self.names]
+        (directory / "t.vrel").write_bytes(second_writer.table_file(types, [group]))
+        self.table, self.made = vrel_probe.Database(directory).table("t"), count
+        rows = (dict(zip(["_id", *self.names], cells)) for cells in zip(ids, *columns))
+        self.rows = {row["_id"]: row for row in rows if row["_id"] not in group.deleted}
 
     def cells(self, name, count, nulls):
         values = (COLUMNS[name].value(self.rng, self.made + i) for i in range(count))
@@ -94,7 +108,7 @@ class Model:
         for row in self.rows.values():
             row[name] = None
 
-    def spread(self, group_sizes):
+    def store_groups(self, group_sizes):
         for size in group_sizes:
             self.insert(size)
             self.table.fold()
@@ -102,6 +116,8 @@ class Model:
             self.add_column(name)
             self.insert(group_sizes[0])
             self.table.fold()
+
+    def stage_changes(self):
         for _ in range(6):
             self.insert(self.rng.choice([1, 30, 200]), nulls=self.rng.choice([(0,), (0, 0.2)]))
             for _ in range(4):
@@ -204,12 +220,24 @@ def check_reads(model, rounds):
 @pytest.mark.parametrize("seed", range(6))
 def test_same_rows_in_any_place(tmp_path, seed):
     names = [name for name in (PLAIN_COLUMNS if seed % 2 else COLUMNS) if name not in ("city", "few")]
-    model = Model(tmp_path, random.Random(seed), names, ["none", "lz4", "zstd"][seed % 3])
-    model.spread([1500, 1100, 300, 20])
+    model = Model(seed, names)
+    model.create(tmp_path, ["none", "lz4", "zstd"][seed % 3])
+    model.store_groups([1500, 1100, 300, 20])
+    model.stage_changes()
     check_reads(model, rounds=60)
 
 
 def test_same_rows_in_full_groups(tmp_path):
-    model = Model(tmp_path, random.Random(7), ["rising", "narrow", "x"], "none")
-    model.spread([70_000])
+    model = Model(7, ["rising", "narrow", "x"])
+    model.create(tmp_path, "none")
+    model.store_groups([70_000])
+    model.stage_changes()
+    check_reads(model, rounds=8)
+
+
+@pytest.mark.sanitize
+def test_same_rows_in_a_group_larger_than_ours(tmp_path):
+    model = Model(8, ["rising", "few", "city"])
+    model.adopt_foreign_file(tmp_path, 70_000)
+    model.stage_changes()
     check_reads(model, rounds=12)
