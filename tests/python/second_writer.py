@@ -66,7 +66,7 @@ def plain(kind, values, dimension=0):
         return count + pack("Q", len(entries) + 1) + array("I", codes) + texts(entries)
     if kind.endswith("Vector"):
         return count + pack("I", dimension) + b"".join(row or bytes(vector_width(kind, dimension)) for row in values)
-    return count + array("d" if kind in FLOATS else "q", [value or 0 for value in values])
+    return count + array("d" if kind in FLOATS else "q", [0 if value is None else value for value in values])
 
 
 def dictionary(values):
