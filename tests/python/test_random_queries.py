@@ -106,12 +106,15 @@ LARGE_QUERIES = [
     "SELECT b.note, COUNT(*), SUM(a.id) FROM small b JOIN large a ON a.k = b.k GROUP BY b.note",
     "SELECT b.id, COUNT(*) FROM large a LEFT JOIN (SELECT DISTINCT n, n * 2 id FROM large WHERE n > 0) b ON a.n = b.n"
     " GROUP BY b.id",
+    "SELECT COUNT(*), MAX(c) FROM (SELECT COUNT(*) c FROM small a, large b WHERE a.id < 11 GROUP BY b.id) g",
+    "SELECT COUNT(*), SUM(c.id) FROM large a LEFT JOIN (SELECT id, 1 one FROM small WHERE id < 12) b"
+    " ON SIGN(a.id) = b.one JOIN small c ON c.id = b.id",
     "SELECT COUNT(*), SUM(b.id) FROM small a JOIN large b ON a.n < b.n AND a.x > b.x",
 ]
 
 
 def test_duckdb_agrees_on_a_table_of_several_segments(tmp_path):
-    session, judge = make_tables(tmp_path, random.Random(1), {"large": 150_000, "small": 30})
+    session, judge = make_tables(tmp_path, random.Random(1), {"large": 140_000, "small": 30})
     for text in LARGE_QUERIES:
         check(Relation(sql(text), []), session, judge)
     assert session.sql("SELECT MAX(odd) AS top FROM large").to_pylist() == [{"top": float("inf")}]

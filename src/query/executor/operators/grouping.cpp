@@ -19,6 +19,7 @@ namespace quorvane {
 namespace {
 
 constexpr uint64_t kBytesPerGroup = 112;
+constexpr uint64_t kWeightOfParcel = 64;
 
 /// Is what the aggregates need of one batch, beside its Parcel.
 struct Cargo {
@@ -30,12 +31,12 @@ struct Cargo {
 struct Wave {
   std::vector<Parcel> parcels;
   std::vector<Cargo> cargo;
+  uint64_t weight = 0;  // Counts the entries and rows that it holds, and some for each parcel.
 
-  /// Counts the entries and rows that it holds.
-  uint64_t weight() const {
-    uint64_t weight = entry_count(parcels);
-    for (const Cargo& batch : cargo) weight += batch.kept.empty() ? 0 : batch.kept[0]->length();
-    return weight;
+  void append(Wave later) {
+    std::ranges::move(later.parcels, std::back_inserter(parcels));
+    std::ranges::move(later.cargo, std::back_inserter(cargo));
+    weight += later.weight;
   }
 };
 
@@ -79,11 +80,14 @@ size_t place_in(std::vector<T>& list, const T& item) {
 /// that are folded, and those that keep values.
 class Aggregation {
  public:
-  Aggregation(ArrowSchemaPtr input, std::span<const int> keys, std::vector<Aggregate> aggregates)
+  Aggregation(ArrowSchemaPtr input, std::span<const int> keys, std::vector<Aggregate> aggregates, MemoryCharge& charge,
+              Work& work)
       : input_(std::move(input)),
         keys_(keys.begin(), keys.end()),
         layout_(types_at(*input_, keys)),
-        aggregates_(std::move(aggregates)) {
+        aggregates_(std::move(aggregates)),
+        charge_(charge),
+        work_(work) {
     for (const Aggregate& aggregate : aggregates_) places_.push_back(assign_place(aggregate));
   }
 
@@ -91,15 +95,12 @@ class Aggregation {
     return aggregate.kind == AggregateKind::count_rows ? nullptr : input_->field(aggregate.column)->type();
   }
 
-  void read(const Stream& input, uint64_t enough, MemoryCharge& charge, Work& work) {
+  void read(const Stream& input, uint64_t enough) {
     const WorkSizes& sizes = work_sizes();
     size_t wave_pieces = sizes.first_wave_pieces;
     for (size_t done = 0; done < input.pieces && group_count_ < enough;) {
       const size_t pieces = std::min(wave_pieces, input.pieces - done);
-      Wave wave = pack_wave(input, done, pieces, work);
-      const uint64_t weight = wave.weight();
-      if (weight > 0 && !groups_) start(entry_count(wave.parcels) * (input.pieces - done) / pieces);
-      if (weight > 0) add_wave(std::move(wave), charge, work);
+      const uint64_t weight = read_pieces(input, done, pieces, enough);
       done += pieces;
       // Light pieces may come in larger waves, but the next ones may be unlike them.
       wave_pieces =
@@ -108,7 +109,7 @@ class Aggregation {
     if (!groups_) start(0);
     const size_t id_limit = std::max<size_t>(groups_->id_limit(), 1);
     groups_.reset();
-    for (const auto& values : kept_) values->close(id_limit, charge, work);
+    for (const auto& values : kept_) values->close(id_limit, charge_, work_);
   }
 
   /// Adds a group without rows, after `read` has found none.
@@ -147,23 +148,45 @@ class Aggregation {
     return place;
   }
 
-  Wave pack_wave(const Stream& input, size_t first, size_t pieces, Work& work) const {
-    std::vector<Wave> parts(pieces);
-    parallel_for(work, pieces, [&](size_t i) {
+  /// Returns the weight of the pieces.
+  uint64_t read_pieces(const Stream& input, size_t first, size_t count, uint64_t enough) {
+    std::vector<Wave> parts(count);
+    auto is_heavy = [](const Wave& part) { return part.weight > work_sizes().piece_keys; };
+    parallel_for(work_, count, [&](size_t i) {
       input.produce(first + i, [&](const BatchPtr& batch) {
-        if (batch->num_rows() == 0) return true;
-        Parcel& parcel = parts[i].parcels.emplace_back(layout_, columns_at(*batch, keys_), batch->num_rows());
-        parts[i].cargo.push_back(pack_cargo(*batch, parcel));
-        if (parcel.local && kept_.empty()) parcel.local->slot_of_row = PoolVector<uint32_t>();
-        return true;
+        pack(*batch, parts[i]);
+        return !is_heavy(parts[i]);
       });
     });
+
+    const size_t waves = divide_up(input.pieces - first, count);
+    uint64_t weight = 0;
     Wave wave;
-    for (Wave& part : parts) {
-      std::ranges::move(part.parcels, std::back_inserter(wave.parcels));
-      std::ranges::move(part.cargo, std::back_inserter(wave.cargo));
+    for (size_t i = 0; i < count; ++i) {
+      weight += parts[i].weight;
+      if (!is_heavy(parts[i])) {
+        wave.append(std::move(parts[i]));
+        continue;
+      }
+      // A task can't wait for a wave to be added, so a piece that is too heavy to hold runs again on this thread.
+      parts[i] = {};
+      input.produce(first + i, [&](const BatchPtr& batch) {
+        pack(*batch, wave);
+        if (wave.weight >= work_sizes().wave_keys) add_wave(std::exchange(wave, {}), waves);
+        return group_count_ < enough;
+      });
+      if (group_count_ >= enough) return weight;
     }
-    return wave;
+    add_wave(std::move(wave), waves);
+    return weight;
+  }
+
+  void pack(const arrow::RecordBatch& batch, Wave& wave) const {
+    if (batch.num_rows() == 0) return;
+    Parcel& parcel = wave.parcels.emplace_back(layout_, columns_at(batch, keys_), batch.num_rows());
+    wave.cargo.push_back(pack_cargo(batch, parcel));
+    if (parcel.local && kept_.empty()) parcel.local->slot_of_row = PoolVector<uint32_t>();
+    wave.weight += kWeightOfParcel + (kept_.empty() ? parcel.size() : batch.num_rows());
   }
 
   Cargo pack_cargo(const arrow::RecordBatch& batch, const Parcel& parcel) const {
@@ -178,21 +201,24 @@ class Aggregation {
     folded_.start(groups_->partition_bits());
   }
 
-  void add_wave(Wave wave, MemoryCharge& charge, Work& work) {
-    groups_->add(wave.parcels, work, [&](const PartitionedGroups::Share& share) {
+  /// The first wave decides on the partitions, as one of so many.
+  void add_wave(Wave wave, size_t waves) {
+    if (wave.parcels.empty()) return;
+    if (!groups_) start(entry_count(wave.parcels) * waves);
+    groups_->add(wave.parcels, work_, [&](const PartitionedGroups::Share& share) {
       folded_.grow(share.partition, groups_->size_of(share.partition));
       folded_.fold(wave.cargo[share.parcel].folded, share);
     });
     auto find_new = [&](size_t i) { return new_groups_of(wave.parcels[i], wave.cargo[i].firsts); };
-    for (NewGroups& groups : map_ordered(work, wave.parcels.size(), find_new)) {
+    for (NewGroups& groups : map_ordered(work_, wave.parcels.size(), find_new)) {
       if (groups.ids.empty()) continue;
-      charge.add(groups.bytes);
+      charge_.add(groups.bytes);
       group_count_ += groups.ids.size();
       found_.push_back(std::move(groups));
     }
     for (size_t place = 0; place < kept_.size(); ++place) {
       auto batch = [&](size_t i) { return grouped_values(wave.parcels[i], wave.cargo[i].kept[place]); };
-      kept_[place]->add(wave.parcels.size(), batch, charge, work);
+      kept_[place]->add(wave.parcels.size(), batch, charge_, work_);
     }
   }
 
@@ -201,6 +227,8 @@ class Aggregation {
   const KeyLayout layout_;
   const std::vector<Aggregate> aggregates_;
   std::vector<size_t> places_;
+  MemoryCharge& charge_;
+  Work& work_;
 
   std::vector<int> first_columns_;
   FoldedAggregates folded_;
@@ -226,11 +254,11 @@ Stream aggregate_rows(const Stream& input, std::span<const int> keys, std::span<
   std::ranges::transform(keys, std::back_inserter(columns), first_of);
   columns.insert(columns.end(), aggregates.begin(), aggregates.end());
 
-  auto aggregation = std::make_shared<Aggregation>(input.schema, keys, columns);
+  auto aggregation = std::make_shared<Aggregation>(input.schema, keys, columns, charge, work);
   arrow::FieldVector fields;
   for (const Aggregate& column : columns)
     fields.push_back(arrow::field("", aggregate_type(column, aggregation->input_type(column))));
-  aggregation->read(input, kNoLimit, charge, work);
+  aggregation->read(input, kNoLimit);
   if (keys.empty() && aggregation->pieces() == 0) aggregation->add_empty_group();
   return results_of(aggregation, arrow::schema(fields));
 }
@@ -239,8 +267,8 @@ Stream distinct_rows(const Stream& input, std::span<const int> keys, MemoryCharg
                      uint64_t enough) {
   std::vector<Aggregate> columns;
   for (int column = 0; column < input.schema->num_fields(); ++column) columns.push_back(first_of(column));
-  auto aggregation = std::make_shared<Aggregation>(input.schema, keys, columns);
-  aggregation->read(input, enough, charge, work);
+  auto aggregation = std::make_shared<Aggregation>(input.schema, keys, columns, charge, work);
+  aggregation->read(input, enough);
   return results_of(aggregation, input.schema);
 }
 

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <mutex>
-#include <numeric>
+#include <ranges>
 
 #include "base/bits.h"
 #include "base/error.h"
@@ -14,7 +14,6 @@
 #include "base/parallel.h"
 #include "base/platform.h"
 #include "data/array_writer.h"
-#include "data/concatenate.h"
 #include "query/executor/operators/collect.h"
 #include "query/executor/operators/columns.h"
 #include "query/executor/operators/key_index.h"
@@ -28,28 +27,37 @@ constexpr uint64_t kBytesPerPair = 8;
 /// Sorting the indexed rows by their keys pays if each is looked up about so often.
 constexpr uint64_t kProbesPerSortedRow = 4;
 
+/// Only a join that multiplies rows gives more in one piece.
+constexpr uint64_t kMostRowsReadAhead = 8 * kPickableRows;
+
 /// Reads a stream from its start, wave by wave, and keeps what it has read.
 class ReadAhead {
  public:
   explicit ReadAhead(Stream stream) : source_(std::move(stream)) {}
 
   uint64_t rows() const { return rows_; }
+  size_t pieces() const { return source_.pieces; }
   bool is_done() const { return pieces_read_ == source_.pieces; }
 
-  void read(size_t pieces, Work& work) {
-    Stream wave{source_.schema, std::min(pieces, source_.pieces - pieces_read_),
-                [&](size_t piece, Emit emit) { source_.produce(pieces_read_ + piece, emit); }};
-    for (BatchPtr& batch : collect_batches(wave, work)) {
+  /// Reads the next wave, unless one of its pieces is too large to hold. Tells whether it did.
+  bool read_wave(Work& work) {
+    std::vector<std::vector<BatchPtr>> pieces(std::min(work_sizes().first_wave_pieces, source_.pieces - pieces_read_));
+    std::atomic<bool> is_too_large = false;
+    parallel_for(work, pieces.size(), [&](size_t i) {
+      uint64_t rows = 0;
+      source_.produce(pieces_read_ + i, [&](const BatchPtr& batch) {
+        pieces[i].push_back(batch);
+        if ((rows += batch->num_rows()) > kMostRowsReadAhead) is_too_large = true;
+        return rows <= kMostRowsReadAhead;
+      });
+    });
+    if (is_too_large) return false;
+    for (const BatchPtr& batch : pieces | std::views::join) {
       rows_ += batch->num_rows();
-      batches_.push_back(std::move(batch));
+      batches_.push_back(batch);
     }
-    pieces_read_ += wave.pieces;
-  }
-
-  /// Returns all rows of the stream as one batch.
-  BatchPtr to_batch(Work& work) && {
-    read(source_.pieces, work);
-    return concatenate(source_.schema, batches_, work);
+    pieces_read_ += pieces.size();
+    return true;
   }
 
   /// Returns all rows of the stream; each batch that has been read is a piece.
@@ -72,13 +80,14 @@ class ReadAhead {
 };
 
 /// Tells whether the right side has more than twice the rows of the left. It reads the side that is behind until that
-/// has ended, so of the larger side it holds little more than the comparison needs.
+/// has ended, so of the larger side it holds little more than the comparison needs. A side that can't be held
+/// counts as the larger.
 bool right_is_much_larger(ReadAhead& left, ReadAhead& right, Work& work) {
   while (true) {
     const bool is_larger = right.rows() > 2 * left.rows();
     ReadAhead& behind = is_larger ? left : right;
     if (behind.is_done()) return is_larger;
-    behind.read(work_sizes().first_wave_pieces, work);
+    if (!behind.read_wave(work)) return !is_larger;
   }
 }
 
@@ -285,10 +294,11 @@ Stream join_rows(Join join, Work& work) {
   ReadAhead left(join.left.rows), right(join.right.rows);
   const bool may_swap = kind == JoinKind::inner && has_keys && !join.keeps_left_order;
   const bool streams_right = kind == JoinKind::right || (may_swap && right_is_much_larger(left, right, work));
-  const BatchPtr indexed = std::move(streams_right ? left : right).to_batch(work);
-  Stream streamed = std::move(streams_right ? right : left).to_stream();
-  if (!has_keys && streamed.pieces < work_sizes().first_wave_pieces)
-    streamed = in_small_pieces(streamed, indexed->num_rows(), work);
+  const BatchPtr indexed = collect(std::move(streams_right ? left : right).to_stream(), work);
+  ReadAhead& ahead = streams_right ? right : left;
+  const bool is_short = !has_keys && ahead.pieces() < work_sizes().first_wave_pieces && ahead.read_wave(work);
+  Stream streamed = std::move(ahead).to_stream();
+  if (is_short) streamed = in_small_pieces(streamed, indexed->num_rows(), work);
 
   auto prober = std::make_shared<Prober>(std::move(join), streams_right, indexed, work);
   Stream joined{prober->schema(), streamed.pieces, [prober, streamed](size_t piece, Emit emit) {
@@ -297,8 +307,8 @@ Stream join_rows(Join join, Work& work) {
   if (kind != JoinKind::full) return joined;
 
   // Which rows are left over is known only when all pairs have been made.
-  auto charge = std::make_shared<MemoryCharge>(work.memory);
-  std::vector<BatchPtr> batches = collect_batches(charge_pairs(joined, *charge), work);
+  MemoryCharge charge(work.memory);
+  std::vector<BatchPtr> batches = collect_batches(charge_pairs(joined, charge), work);
   const Stream left_over = stream_of(prober->left_over());
   std::ranges::move(collect_batches(left_over, work), std::back_inserter(batches));
   return stream_of(joined.schema, std::move(batches));

@@ -3,19 +3,11 @@
 #include <arrow/record_batch.h>
 
 #include "data/take_rows.h"
+#include "query/executor/operators/columns.h"
 
 namespace quorvane {
-namespace {
 
-std::vector<TypePtr> types_of(const arrow::Schema& schema) {
-  std::vector<TypePtr> types;
-  for (const auto& field : schema.fields()) types.push_back(field->type());
-  return types;
-}
-
-}  // namespace
-
-SeenRows::SeenRows(const arrow::Schema& schema) : layout_(types_of(schema)) {}
+SeenRows::SeenRows(const arrow::Schema& schema) : layout_(types_at(schema, all_positions(schema))) {}
 
 BatchPtr SeenRows::keep_new(const BatchPtr& batch, Work& work) {
   std::vector<uint32_t> groups(batch->num_rows());

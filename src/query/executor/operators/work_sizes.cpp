@@ -10,10 +10,15 @@ namespace {
 constexpr WorkSizes kUsual{.first_wave_pieces = 16,
                            .most_wave_pieces = 256,
                            .wave_keys = 64 * kPickableRows,
+                           .piece_keys = 8 * kPickableRows,
                            .partition_keys = 8192,
                            .block_pairs = kPickableRows};
-constexpr WorkSizes kTiny{
-    .first_wave_pieces = 1, .most_wave_pieces = 3, .wave_keys = 16, .partition_keys = 2, .block_pairs = 3};
+constexpr WorkSizes kTiny{.first_wave_pieces = 1,
+                          .most_wave_pieces = 3,
+                          .wave_keys = 256,
+                          .piece_keys = 200,
+                          .partition_keys = 2,
+                          .block_pairs = 3};
 
 std::atomic<const WorkSizes*> current = &kUsual;
 
