@@ -85,7 +85,13 @@ std::vector<std::pair<std::string, std::string>> describe(ProbeSession& probe, s
   ArrowSchemaPtr schema = probe.call([&](QueryContext& context) {
     StatementList statements = parsed_statements(text);
     if (statements->size() != 1) throw Error{ErrorKind::invalid_input, "Only one statement can be described"};
-    return describe_query(statements->front(), context);
+    ArrowSchemaPtr described;
+    auto describe = [&] {
+      described = describe_query(statements->front(), context);
+      return ExecutionResult{};
+    };
+    context.session.run(describe, context);
+    return described;
   });
   std::vector<std::pair<std::string, std::string>> columns;
   for (const auto& field : schema->fields()) columns.emplace_back(field->name(), field->type()->ToString());

@@ -150,6 +150,23 @@ def test_memory_limit(session, monkeypatch, limit, query, refused):
         session.sql(query)
 
 
+@pytest.mark.parametrize(
+    "condition, runs_once",
+    [
+        ("EXISTS (SELECT 1 FROM t WHERE x > 5 AND t.k = d.k LIMIT 1)", True),
+        ("name NOT IN (SELECT city FROM t WHERE d.k + 1 = k)", True),
+        ("k IN (SELECT COUNT(*) FROM t JOIN d e ON e.k = t.k WHERE e.k = d.k)", True),
+        ("k < (SELECT MAX(x) FROM t WHERE k = d.k ORDER BY 1)", True),
+        ("k < (SELECT x FROM t WHERE k = d.k LIMIT 1)", False),
+    ],
+)
+def test_a_subquery_that_hangs_on_one_equality_runs_once(session, condition, runs_once):
+    p.arm_fault(1000, site="cancel_check")  # Every run looks at the flag, and d has 3,000 keys.
+    with contextlib.nullcontext() if runs_once else pytest.raises(RuntimeError, match="query cancelled"):
+        session.sql(f"SELECT 1 FROM d WHERE {condition}")
+    p.disarm_fault()
+
+
 def in_thread(function, stack_bytes=0):
     """Starts the function, and returns another that waits for what it returns or raises."""
     outcome = []

@@ -102,9 +102,9 @@ void SelectBinder::bind_where(const sql::ExprPtr& where) {
   Around over_sources = around(Clause::rows);
   over_sources.over_stored_table = std::ranges::any_of(
       select_->sources, [](const BoundSource& source) { return std::holds_alternative<StoredTable>(source.rows); });
-  const size_t earlier_uses = outer_uses_ ? outer_uses_->size() : 0;
+  const size_t earlier_uses = outer_uses_.size();
   where_ = conjuncts(bind_condition(*where, {}, over_sources, work()));
-  if (outer_uses_) outer_uses_in_where_ = outer_uses_->size() - earlier_uses;
+  outer_uses_in_where_ = outer_uses_.size() - earlier_uses;
   select_->looked_up_id = looked_up_id(*where);
 }
 

@@ -21,30 +21,28 @@ bool treats_keys_apart(const BoundSelect& select) {
 
 BoundPtr SelectBinder::bind_subquery(const sql::SelectStatement& statement, SubqueryUse use, Clause clause,
                                      BoundPtr tested, bool negated) {
-  std::vector<OuterUse> uses;
-  auto inner = enter_subquery(clause, uses);
+  auto inner = enter_subquery(clause);
   inner->bind(statement, ColumnsBy::name);
-  return finish_subquery(*inner, statement, {use, {}, std::move(tested), negated}, std::move(uses));
+  return finish_subquery(*inner, statement, {use, {}, std::move(tested), negated});
 }
 
-std::unique_ptr<SelectBinder> SelectBinder::enter_subquery(Clause clause, std::vector<OuterUse>& uses) {
+std::unique_ptr<SelectBinder> SelectBinder::enter_subquery(Clause clause) {
+  auto inner = std::make_unique<SelectBinder>(
+      Surroundings{surroundings_.memo, surroundings_.slots, surroundings_.with, nullptr, true});
   // Any column may be named from inside, as in a select item.
-  Clause seen_from = std::min(clause, Clause::item);
-  OuterNames outer = [this, seen_from, &uses](const sql::Name& name, LabelFit fit) -> std::optional<BoundPtr> {
+  inner->surroundings_.outer = [this, seen_from = std::min(clause, Clause::item), &uses = inner->outer_uses_](
+                                   const sql::Name& name, LabelFit fit) -> std::optional<BoundPtr> {
     auto found = find_qualified(name, fit, seen_from);
     if (!found || !*found) return found;
     // Even a NULL literal comes in as a column, since it must have the same type when the subquery is bound again.
     uses.push_back({name, fit, slots().computing(*found)});
     return make_column(uses.back().value, (*found)->type());
   };
-  auto inner = std::make_unique<SelectBinder>(
-      Surroundings{surroundings_.memo, surroundings_.slots, surroundings_.with, std::move(outer), true});
-  inner->outer_uses_ = &uses;
   return inner;
 }
 
 BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectStatement& statement,
-                                       CorrelatedSubquery subquery, std::vector<OuterUse> uses) {
+                                       CorrelatedSubquery subquery) {
   BoundSelect& select = *inner.select_;
   Slot value = select.output.front().slot;
   TypePtr type = subquery.use == SubqueryUse::scalar ? slots()[value].type : arrow::boolean();
@@ -56,21 +54,21 @@ BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectSta
     if (has_only_aggregates(select) && treats_keys_apart(select)) return make_constant(Value::boolean(true));
   }
 
+  const bool correlated = !inner.outer_uses_.empty();
   // Making the leaf checks the types of IN, so a correlated subquery makes one too.
-  auto answer =
-      uses.empty() ? surroundings_.memo->answer_of(statement, surroundings_.with) : std::make_shared<Answer>();
+  auto answer = correlated ? std::make_shared<Answer>() : surroundings_.memo->answer_of(statement, surroundings_.with);
   BoundPtr answered = subquery.tested ? make_in_answer(subquery.tested, answer, slots()[value].type, subquery.negated)
                                       : make_answer(answer, type);
-  if (uses.empty()) {
+  if (!correlated) {
     select_->subqueries.push_back({subquery.use, inner.finish(), answer});
     return answered;
   }
 
-  return slots().reading(add_correlated(inner, statement, std::move(subquery), std::move(uses), type));
+  return slots().reading(add_correlated(inner, statement, std::move(subquery), type));
 }
 
 Slot SelectBinder::add_correlated(SelectBinder& inner, const sql::SelectStatement& statement,
-                                  CorrelatedSubquery subquery, std::vector<OuterUse> uses, TypePtr type) {
+                                  CorrelatedSubquery subquery, TypePtr type) {
   const Slot value = inner.select_->output.front().slot;
   Slots inputs = subquery.tested ? columns_read(*subquery.tested) : Slots{};
   if (auto keyed = inner.cut_correlation()) {
@@ -83,8 +81,7 @@ Slot SelectBinder::add_correlated(SelectBinder& inner, const sql::SelectStatemen
     inputs = united(std::move(inputs), keyed->outer_keys);
     subquery.way = std::move(*keyed);
   } else {
-    auto& repeated = subquery.way.emplace<CorrelatedSubquery::Repeated>(repeat(statement, std::move(uses)));
-    repeated.type = slots()[value].type;
+    auto& repeated = subquery.way.emplace<CorrelatedSubquery::Repeated>(inner.repeat(statement));
     inputs = united(std::move(inputs), repeated.outer_values);
   }
   return slots().add(
@@ -93,12 +90,12 @@ Slot SelectBinder::add_correlated(SelectBinder& inner, const sql::SelectStatemen
 
 /// Takes the equality with the outer query out of WHERE and returns its sides, if nothing else names that query.
 std::optional<CorrelatedSubquery::Keyed> SelectBinder::cut_correlation() {
-  if (outer_uses_in_where_ != outer_uses_->size() || !treats_keys_apart(*select_)) return std::nullopt;
+  if (outer_uses_in_where_ != outer_uses_.size() || !treats_keys_apart(*select_)) return std::nullopt;
   for (Slot slot = select_->first_slot; slot < slots().size(); ++slot)
     if (slots()[slot].expression && slots()[slot].expression->needs_all_rows()) return std::nullopt;
   if (std::ranges::any_of(where_, &BoundExpr::needs_all_rows)) return std::nullopt;
 
-  auto is_outer = [&](Slot slot) { return std::ranges::count(*outer_uses_, slot, &OuterUse::value) > 0; };
+  auto is_outer = [&](Slot slot) { return std::ranges::count(outer_uses_, slot, &OuterUse::value) > 0; };
   auto names_outer = [&](const BoundPtr& expr) {
     return std::ranges::any_of(slots().reach(columns_read(*expr), is_outer), is_outer);
   };
@@ -120,14 +117,14 @@ std::optional<CorrelatedSubquery::Keyed> SelectBinder::cut_correlation() {
   return keyed;
 }
 
-CorrelatedSubquery::Repeated SelectBinder::repeat(const sql::SelectStatement& statement, std::vector<OuterUse> uses) {
-  CorrelatedSubquery::Repeated repeated;
+CorrelatedSubquery::Repeated SelectBinder::repeat(const sql::SelectStatement& statement) const {
+  CorrelatedSubquery::Repeated repeated{.type = slots()[select_->output.front().slot].type};
   std::vector<TypePtr> types;
-  for (const OuterUse& use : uses) {
+  for (const OuterUse& use : outer_uses_) {
     repeated.outer_values.push_back(use.value);
     types.push_back(slots()[use.value].type);
   }
-  repeated.bind = [&statement, uses = std::move(uses), types = std::move(types), memo = surroundings_.memo,
+  repeated.bind = [&statement, uses = outer_uses_, types = std::move(types), memo = surroundings_.memo,
                    with = surroundings_.with](const std::vector<ArrayPtr>& values) {
     OuterNames outer = [&](const sql::Name& name, LabelFit fit) -> std::optional<BoundPtr> {
       for (size_t i = 0; i < uses.size(); ++i)

@@ -153,12 +153,11 @@ class SelectBinder {
   // bind_subqueries.cpp
   BoundPtr bind_subquery(const sql::SelectStatement&, SubqueryUse, Clause, BoundPtr tested = nullptr,
                          bool negated = false);
-  std::unique_ptr<SelectBinder> enter_subquery(Clause, std::vector<OuterUse>&);
-  BoundPtr finish_subquery(SelectBinder& inner, const sql::SelectStatement&, CorrelatedSubquery, std::vector<OuterUse>);
-  Slot add_correlated(SelectBinder& inner, const sql::SelectStatement&, CorrelatedSubquery, std::vector<OuterUse>,
-                      TypePtr);
+  std::unique_ptr<SelectBinder> enter_subquery(Clause);
+  BoundPtr finish_subquery(SelectBinder& inner, const sql::SelectStatement&, CorrelatedSubquery);
+  Slot add_correlated(SelectBinder& inner, const sql::SelectStatement&, CorrelatedSubquery, TypePtr);
   std::optional<CorrelatedSubquery::Keyed> cut_correlation();
-  CorrelatedSubquery::Repeated repeat(const sql::SelectStatement&, std::vector<OuterUse>);
+  CorrelatedSubquery::Repeated repeat(const sql::SelectStatement&) const;
 
   SlotTable& slots() const { return *surroundings_.slots; }
   Work& work() const { return surroundings_.context(); }
@@ -172,7 +171,7 @@ class SelectBinder {
   std::vector<Item> items_;
   std::vector<std::pair<const sql::SqlExpr*, Slot>> computed_keys_;
   std::vector<std::pair<const sql::SqlExpr*, Slot>> aggregated_values_;
-  const std::vector<OuterUse>* outer_uses_ = nullptr;  // Is set in a subquery.
+  std::vector<OuterUse> outer_uses_;  // Is filled in a subquery.
   size_t outer_uses_in_where_ = 0;
 };
 
