@@ -63,7 +63,9 @@ std::vector<Run> common_runs(const RowIds& old_ids, const RowIds& new_ids) {
     if (runs.empty() || runs.back().old_start + runs.back().length != i ||
         runs.back().new_start + runs.back().length != k)
       runs.push_back({i, k, 0});
-    ++runs.back().length, ++i, ++k;
+    ++runs.back().length;
+    ++i;
+    ++k;
   }
   return runs;
 }
@@ -84,6 +86,7 @@ void compare_values(const Unshared& old_rows, const Unshared& new_rows, const Ta
   std::vector<Run> runs = common_runs(old_rows.ids, new_rows.ids);
   if (runs.empty()) return;
   Work work;
+  // Holding a chunk keeps its compressed group unpacked.
   ChunkPtr unpacked[] = {old_rows.view->segment->chunk(kIdColumn), new_rows.view->segment->chunk(kIdColumn)};
   for (int column = 0; column < std::ssize(schema.columns); ++column) {
     ArrayPtr old_values = live_values(*old_rows.view, column, schema, work);

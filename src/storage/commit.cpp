@@ -40,14 +40,19 @@ class SpanningCommit {
       outcome_ = CommitOutcome::unknown;
       writers_[0].publish_draft();
     } else {
-      change_files_of(tables_, [&] { write_logs(), publish(); });
+      change_files_of(tables_, [&] {
+ write_logs();
+ publish();
+ });
       for (TableWriter& writer : writers_) writer.state_.keep_house(work_);
     }
     outcome_ = CommitOutcome::committed;
-    for (TableWriter* writer : on_disk_) writer->state_.files().sync(work_.durability);
+    for (TableWriter* writer : on_disk_) sync(*writer);
   }
 
  private:
+  void sync(TableWriter& writer) const { writer.state_.files().sync(work_.durability); }
+
   void write_logs() {
     std::vector<Path> paths;
     for (TableWriter* writer : on_disk_) paths.push_back(writer->table().path());
@@ -57,11 +62,11 @@ class SpanningCommit {
       transaction_.tables = tables_as_seen_from(writer->table().path(), paths);
       writer->state_.files().prepare(transaction_, writer->draft_.changes, *writer->schema_);
       // After a power cut the deciding log must not be further than the others.
-      if (writer != on_disk_[0]) writer->state_.files().sync(work_.durability);
+      if (writer != on_disk_[0]) sync(*writer);
     }
     outcome_ = CommitOutcome::unknown;
     if (!on_disk_.empty()) on_disk_[0]->state_.files().commit(transaction_);
-    if (on_disk_.size() > 1) on_disk_[0]->state_.files().sync(work_.durability);
+    if (on_disk_.size() > 1) sync(*on_disk_[0]);
     outcome_ = CommitOutcome::committed;
   }
 

@@ -25,8 +25,6 @@ class TableLocks {
  public:
   TableLocks(std::vector<TablePtr>, Work&);
 
-  void release() { locks_.clear(); }
-
  private:
   std::vector<TablePtr> tables_;
   std::deque<TableLock> locks_;

@@ -67,7 +67,6 @@ void read_repeating_log(std::string_view records, const Path& path, FileState& s
   };
   read_log_records(records, state.log_header, report, std::max<uint64_t>(start, kLogHeaderSize) - kLogHeaderSize);
   state.log.end = state.log.size;
-  state.must_fold = true;
 }
 
 /// Returns false if the log has moved on while another was asked about its end.
@@ -76,13 +75,13 @@ bool read_log(std::string_view bytes, const TablePaths& paths, FileState& state,
     std::optional<LogHeader> header = parse_log_header(bytes);
     if (!header) return true;
     state.log_header = *header;
-    state.must_fold |= !header->has_checksums;
+    state.must_fold |= !header->has_checksums || !header->owns_rows;
     state.log.end = kLogHeaderSize;
     bytes.remove_prefix(kLogHeaderSize);
   }
   if (!state.log_header.owns_rows) {
     if (state.log.end < state.log.size) read_repeating_log(bytes, paths.log, state, changes);
-    return state.must_fold = true;
+    return true;
   }
 
   auto report = [&](RowChange&& change) {
@@ -248,7 +247,10 @@ bool TableReader::take_in(Reading& reading, const Mark& mark, LazySnapshot& tabl
     change = changes.finish();
   }
 
-  if (start) start->life = mark.life, start->epoch = mark.epoch;
+  if (start) {
+ start->life = mark.life;
+ start->epoch = mark.epoch;
+ }
   if (reading.from_start) table = start ? LazySnapshot(std::make_shared<Snapshot>(*std::move(start))) : LazySnapshot();
   mark_.reset();
   if (change.inserts || change.names_rows()) table.add(std::move(change));

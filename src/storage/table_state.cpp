@@ -148,8 +148,8 @@ void TableState::unlock() {
 
 // Writing
 
-bool TableState::prepare(Work& work) {
-  if (writing_ || in_memory_) return bool(saved_);
+void TableState::prepare(Work& work) {
+  if (writing_ || in_memory_) return;
   finish_interrupted_drop(work);
   std::atomic<Activity>& activity = lock_file_.words().activity;
   // The word stands for a look at the length of every side file, which would cost more than a small change does.
@@ -157,14 +157,13 @@ bool TableState::prepare(Work& work) {
   {
     std::lock_guard guard(mutex_);
     refresh(writer_died || file_state().needs_repair() ? Look::at_all_files : Look::at_table_file);
-    if (!saved_) return false;
+    if (!saved_) return;
     // The change may take the highest id out of the files.
     raise_to(lock_file_.words().last_id, number_of(file_state().highest_id));
     writing_ = true;
   }
   activity = Activity::writing;
   if (writer_died || file_state().needs_repair()) change_files([&] { repair(writer_died, work); });
-  return true;
 }
 
 void TableState::repair(bool writer_died, Work& work) {

@@ -72,8 +72,8 @@ class TableState {
 
   // These need the writers' lock.
 
-  /// Brings the state up to date and mends what a dead writer has left. It tells whether there is such a table.
-  bool prepare(Work&);
+  /// Brings the state up to date and mends what a dead writer has left.
+  void prepare(Work&);
 
   /// Returns the snapshot without the unsaved rows.
   SnapshotPtr saved();
@@ -98,6 +98,7 @@ class TableState {
 
   /// Reads the files again after a step that changed no answer.
   void look_again();
+  /// Brings all side files into row groups, and removes them.
   void fold(Work&);
   /// Removes the side files that a fold has taken in, and folds those that have grown large. It reports no error: the
   /// change before it stands, and the next writer tries again.
@@ -137,8 +138,8 @@ class TableState {
   bool files_changed_ = false;
 
   std::mutex mutex_;
-  bool writing_ =
-      false;  // Says that the holder of the writers' lock has prepared the table. Setting it needs both locks.
+  /// Says that the holder of the writers' lock has prepared the table. Setting it needs both locks.
+  bool writing_ = false;
   LazySnapshot saved_;
   uint64_t life_ = 0;
   std::optional<UnsavedRows> unsaved_;

@@ -45,12 +45,9 @@ class TableWriter {
   /// Changes the columns. It is the only thing that this writer does.
   void alter(SchemaChange);
 
-  /// Sets how new row groups are compressed, unless the table has or had rows, and tells whether it did. It is the only
+  /// Sets how new row groups are compressed, unless the table stores any row, and tells whether it did. It is the only
   /// thing that this writer does.
   bool set_compression(BlockCodec);
-
-  /// Makes `publish` move the epoch even if nothing else was applied.
-  void touch() { touched_ = true; }
 
   /// Makes all that was applied visible in one step, moves the epoch, and ends the writer: the lock is released before
   /// the last sync. If only that sync fails, the change is visible although the call throws.
@@ -100,7 +97,6 @@ class TableWriter {
   std::optional<TableLock> lock_;
   SchemaPtr schema_;
   Draft draft_;
-  bool touched_ = false;
 };
 
 /// Makes a change from the table as it is under the lock.
