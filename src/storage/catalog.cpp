@@ -157,7 +157,12 @@ File Catalog::open_for_changes(Work& work) {
 }
 
 void Catalog::add(const std::string& name, Work& work) {
-  if (in_memory_) return with_names([&] { names_.push_back(name), sort_and_drop_repeats(names_), ++version_; });
+  if (in_memory_) {
+    std::lock_guard guard(mutex_);
+    names_.insert(std::ranges::lower_bound(names_, name), name);
+    ++version_;
+    return;
+  }
   under_lock(work, [&] {
     File file = open_for_changes(work);
     CatalogFile catalog(file);
@@ -175,7 +180,11 @@ void Catalog::add(const std::string& name, Work& work) {
 }
 
 void Catalog::remove(std::string_view name, Work& work) {
-  if (in_memory_) return with_names([&] { std::erase(names_, name), ++version_; });
+  if (in_memory_) {
+    std::lock_guard guard(mutex_);
+    version_ += std::erase(names_, name);
+    return;
+  }
   under_lock(work, [&] {
     if (std::optional<File> file = File::open_if_exists(path_, File::Mode::write)) {
       CatalogFile catalog(*file);

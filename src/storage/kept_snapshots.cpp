@@ -17,7 +17,10 @@ struct Keepers {
 };
 
 Keepers& keepers() {
-  static Keepers* keepers = (after_fork([] { keepers = new Keepers; }), new Keepers);
+  static Keepers* keepers = [] {
+    after_fork([] { keepers = new Keepers; });
+    return new Keepers;
+  }();
   return *keepers;
 }
 

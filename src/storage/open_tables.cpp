@@ -16,7 +16,10 @@ bool is_under(const Path& inner, const Path& outer) { return std::ranges::mismat
 
 OpenTables& OpenTables::instance() {
   // It is never destroyed: other threads may still be at work while the process ends.
-  static OpenTables* tables = (after_fork([] { tables->reset_after_fork(); }), new OpenTables);
+  static OpenTables* tables = [] {
+    after_fork([] { tables->reset_after_fork(); });
+    return new OpenTables;
+  }();
   return *tables;
 }
 

@@ -140,7 +140,10 @@ std::string encode_log_records(const LogTransaction& transaction, std::span<cons
 }
 
 LogTransaction new_log_transaction(const Work& work) {
-  static std::atomic<uint64_t> next = (after_fork([] { next = random_number(); }), random_number());
+  static std::atomic<uint64_t> next = [] {
+    after_fork([] { next = random_number(); });
+    return random_number();
+  }();
   uint64_t number = next++;
   return {number ? number : next++, std::chrono::floor<std::chrono::seconds>(work.now).time_since_epoch().count()};
 }

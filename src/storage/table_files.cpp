@@ -222,7 +222,7 @@ void TableFiles::sync_parts(unsigned parts) {
   unsigned due = unsynced_.fetch_and(~parts) & parts;
   try {
     if (due & blobs) sync_blobs(paths_.table);
-    if (due & table) sync_if_exists(paths_.table), sync_if_exists(paths_.store);
+    if (due & table) std::ranges::for_each(std::array{paths_.table, paths_.store}, sync_if_exists);
     if (due & delta) sync_if_exists(paths_.delta);
     if (due & log) sync_if_exists(paths_.log);
     if (due & listing) std::ranges::for_each(listing_files_, sync_if_exists);

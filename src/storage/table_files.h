@@ -58,7 +58,7 @@ class TableFiles {
   void reset_after_fork() { std::construct_at(&syncing_); }
 
  private:
-  /// Are bits that say what was written and not yet synced.
+  /// Are bits that say what was written and not yet synced; `table` stands for ".deltastore" too.
   enum Part : unsigned { table = 1, delta = 2, log = 4, directory = 8, listing = 16, blobs = 32 };
 
   void append(Part, std::string_view bytes);

@@ -61,19 +61,20 @@ auto in_storage(Durability durability, auto body, Seconds wait = {}) {
   return without_gil([&] { return raising(PyExc_OSError, [&] { return body(work); }); });
 }
 
-auto with_writer(ProbeTable& probe, auto body, Seconds wait = {}) {
+void with_writer(ProbeTable& probe, FunctionRef<void(TableWriter&)> body, Seconds wait = {}) {
   auto write = [&](Work& work) {
     TableWriter writer(probe.table, work);
-    auto result = body(writer);
+    body(writer);
     writer.publish();
-    return result;
   };
-  return in_storage(probe.durability, write, wait);
+  in_storage(probe.durability, write, wait);
 }
 
 Applied apply(ProbeTable& probe, ChangeSet change, Seconds wait = {}) {
-  return with_writer(
-      probe, [&](TableWriter& writer) { return writer.apply(std::move(change)); }, wait);
+  Applied applied;
+  auto body = [&](TableWriter& writer) { applied = writer.apply(std::move(change)); };
+  with_writer(probe, body, wait);
+  return applied;
 }
 
 const TableSchema& schema_of(ProbeTable& probe) {
@@ -172,12 +173,12 @@ std::optional<uint64_t> insert_unsaved(ProbeTable& probe, DictArgument row) {
 }
 
 uint64_t load(ProbeTable& probe, Batches rows, bool overwrite) {
-  return with_writer(probe, [&](TableWriter& writer) {
+  uint64_t count = 0;
+  with_writer(probe, [&](TableWriter& writer) {
     if (overwrite) writer.truncate();
-    uint64_t count = 0;
     for (const BatchPtr& batch : rows.batches) count += writer.apply({.inserts = batch}).inserted.size();
-    return count;
   });
+  return count;
 }
 
 uint64_t update(ProbeTable& probe, PyObject* rows) {
@@ -207,11 +208,11 @@ RowIds change(ProbeTable& probe, PyObject* inserts, PyObject* updates, RowIds de
 }
 
 void truncate(ProbeTable& probe) {
-  with_writer(probe, [](TableWriter& writer) { return writer.truncate(), 0; });
+  with_writer(probe, [](TableWriter& writer) { writer.truncate(); });
 }
 
 void alter(ProbeTable& probe, FunctionRef<SchemaChange(const TableSchema&)> change) {
-  with_writer(probe, [&](TableWriter& writer) { return writer.alter(change(*writer.schema())), 0; });
+  with_writer(probe, [&](TableWriter& writer) { writer.alter(change(*writer.schema())); });
   probe.seen = nullptr;
 }
 
@@ -232,7 +233,9 @@ void rename(ProbeTable& probe, std::string_view from, std::string_view to) {
 
 bool set_compression(ProbeTable& probe, std::string_view name) {
   BlockCodec codec = by_name<BlockCodec>(name, kCodecNames);
-  return with_writer(probe, [&](TableWriter& writer) { return writer.set_compression(codec); });
+  bool was_set = false;
+  with_writer(probe, [&](TableWriter& writer) { was_set = writer.set_compression(codec); });
+  return was_set;
 }
 
 void fold(ProbeTable& probe) {
