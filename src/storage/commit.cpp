@@ -41,9 +41,9 @@ class SpanningCommit {
       writers_[0].publish_draft();
     } else {
       change_files_of(tables_, [&] {
- write_logs();
- publish();
- });
+        write_logs();
+        publish();
+      });
       for (TableWriter& writer : writers_) writer.state_.keep_house(work_);
     }
     outcome_ = CommitOutcome::committed;

@@ -1,10 +1,8 @@
 #include "storage/spanning_transactions.h"
 
-#include <algorithm>
 #include <map>
 #include <set>
 
-#include "base/error.h"
 #include "storage/table_paths.h"
 
 namespace quorvane {
@@ -20,10 +18,6 @@ LogEnd read_log_end(const std::optional<File>& log) {
   LogEnd end = read_log_records(std::string_view(bytes).substr(kLogHeaderSize), *header, [](RowChange&&) {});
   if (end.open) end.open->changes.clear();
   return end;
-}
-
-std::vector<LogTransaction> committed_in(const Path& table) {
-  return read_log_end(File::open_if_exists(TablePaths(table).log, File::Mode::read)).spanning;
 }
 
 void settle(const Path& table, const std::set<uint64_t>& decided) {
@@ -46,12 +40,15 @@ std::vector<std::string> tables_as_seen_from(const Path& table, const std::vecto
 bool is_decided_elsewhere(const Path& table, const LogTransaction& open) {
   if (open.tables.empty()) return false;
   Path deciding = resolve(table, open.tables[0]);
-  return deciding != table && std::ranges::count(committed_in(deciding), open.number, &LogTransaction::number);
+  if (deciding == table) return false;
+  // Every reader that meets a COMMIT on its way asks this, so the log is searched from its end instead of decoded.
+  return read_file(TablePaths(deciding).log).value_or("").rfind(encode_log_commit(open)) != std::string::npos;
 }
 
 void settle_other_tables(const Path& table) {
   std::map<std::string, std::set<uint64_t>> decided;
-  for (const LogTransaction& transaction : committed_in(table)) {
+  LogEnd end = read_log_end(File::open_if_exists(TablePaths(table).log, File::Mode::read));
+  for (const LogTransaction& transaction : end.spanning) {
     if (transaction.tables[0] != table.filename()) continue;
     for (size_t i = 1; i < transaction.tables.size(); ++i) decided[transaction.tables[i]].insert(transaction.number);
   }

@@ -248,9 +248,9 @@ bool TableReader::take_in(Reading& reading, const Mark& mark, LazySnapshot& tabl
   }
 
   if (start) {
- start->life = mark.life;
- start->epoch = mark.epoch;
- }
+    start->life = mark.life;
+    start->epoch = mark.epoch;
+  }
   if (reading.from_start) table = start ? LazySnapshot(std::make_shared<Snapshot>(*std::move(start))) : LazySnapshot();
   mark_.reset();
   if (change.inserts || change.names_rows()) table.add(std::move(change));

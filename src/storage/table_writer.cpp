@@ -163,8 +163,7 @@ bool TableWriter::set_compression(BlockCodec codec) {
 }
 
 void TableWriter::publish() {
-  bool has_news =
-      !draft_.changes.empty() || draft_.ahead || draft_.fresh_ids || draft_.new_columns || draft_.codec;
+  bool has_news = !draft_.changes.empty() || draft_.ahead || draft_.fresh_ids || draft_.new_columns || draft_.codec;
   if (has_news) publish_draft();
   lock_.reset();
   related_.reset();
