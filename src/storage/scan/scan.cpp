@@ -19,6 +19,9 @@ namespace {
 /// Is how many rows are handed on at a time: their columns stay in the second-level cache.
 constexpr int64_t kRowsPerVisit = 8192;
 
+/// Is how many ids a scan tests in the time that it takes to find one.
+constexpr uint64_t kRowsLikeOneLookUp = 256;
+
 /// Returns the ids that a test lets pass, if it lists them.
 std::optional<std::span<const int64_t>> listed_ids(const ColumnTest& test) {
   if (test.column != kIdColumn || test.negated) return std::nullopt;
@@ -39,7 +42,8 @@ std::vector<Selection> select_ids(const Snapshot& snapshot, std::span<const int6
 std::vector<Selection> candidates_for(const Snapshot& snapshot, const Filter& filter) {
   if (filter.needs == Filter::Needs::all)
     for (const ColumnTest& test : filter.tests)
-      if (auto ids = listed_ids(test)) return select_ids(snapshot, *ids);
+      if (auto ids = listed_ids(test); ids && ids->size() <= 1 + snapshot.live_rows / kRowsLikeOneLookUp)
+        return select_ids(snapshot, *ids);
   std::vector<Selection> pieces;
   pieces.reserve(snapshot.segments.size());
   for (const SegmentView& view : snapshot.segments)
