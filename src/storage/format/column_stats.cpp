@@ -57,7 +57,7 @@ void write_column_stats_file(const TableImage& image, std::span<const ColumnStat
   out.write<uint32_t>(0);
   uint32_t count = 0;
   for (const ColumnStatsAccumulator& column : columns) {
-    const ColumnStats& stats = column.stats();
+    const NumericColumnStats& stats = column.stats();
     if (stats.count == 0) continue;
     out.sized_bytes<uint16_t>(stats.name);
     out.write<uint64_t>(stats.count);
@@ -70,11 +70,11 @@ void write_column_stats_file(const TableImage& image, std::span<const ColumnStat
   if (count > 0) replace_file(column_stats_path(image.path), out.view(), Sync::no);
 }
 
-std::vector<ColumnStats> read_column_stats_file(const TableImage& image) try {
+std::vector<NumericColumnStats> read_column_stats_file(const TableImage& image) try {
   const std::string bytes = read_file(column_stats_path(image.path)).value_or("");
   ByteReader in(bytes, "Truncated statistics");
   if (in.bytes(kMagic.size()) != kMagic) return {};
-  std::vector<ColumnStats> entries;
+  std::vector<NumericColumnStats> entries;
   for (uint32_t count = in.read<uint32_t>(); count > 0; --count) {
     const std::string_view name = in.sized_bytes<uint16_t>();
     if (!is_utf8(name)) return {};

@@ -19,7 +19,7 @@
 namespace quorvane {
 
 /// Leaves out NULLs. NaN enters the sum but not the bounds; a sum of integers wraps around.
-struct ColumnStats {
+struct NumericColumnStats {
   std::string name;
   uint64_t count = 0;
   double sum = 0;
@@ -35,10 +35,10 @@ class ColumnStatsAccumulator {
 
   /// Ignores a column that isn't numeric.
   void add(const ArrayPtr& values);
-  const ColumnStats& stats() const { return stats_; }
+  const NumericColumnStats& stats() const { return stats_; }
 
  private:
-  ColumnStats stats_;
+  NumericColumnStats stats_;
   bool is_numeric_;
   uint64_t integer_sum_ = 0;
 };
@@ -49,6 +49,6 @@ Path column_stats_path(const Path& table);
 void write_column_stats_file(const TableImage&, std::span<const ColumnStatsAccumulator>);
 
 /// Returns no entries if the file is missing, damaged, or about another state of the table.
-std::vector<ColumnStats> read_column_stats_file(const TableImage&);
+std::vector<NumericColumnStats> read_column_stats_file(const TableImage&);
 
 }  // namespace quorvane

@@ -22,10 +22,10 @@
 namespace quorvane {
 
 /// Is the input of a rule that only needs to know that a cell isn't NULL.
-struct AnyValue {};
+struct IgnoredValue {};
 
 struct CountRule {
-  using Input = AnyValue;
+  using Input = IgnoredValue;
   using State = int64_t;
 
   static void add(State& count, Input) { ++count; }

@@ -18,9 +18,9 @@ namespace {
 template <class Input>
 auto reader_of(const arrow::Array* values) {
   struct Nothing {
-    AnyValue operator[](size_t) const { return {}; }
+    IgnoredValue operator[](size_t) const { return {}; }
   };
-  if constexpr (std::is_same_v<Input, AnyValue>)
+  if constexpr (std::is_same_v<Input, IgnoredValue>)
     return Nothing{};
   else if constexpr (std::is_same_v<Input, std::string_view>)
     return TextColumn(*values);
