@@ -30,10 +30,13 @@ uintptr_t lowest_address_in_use() {
 
 }  // namespace
 
-void check_stack_room() {
+bool has_stack_room() {
   thread_local const uintptr_t lowest = lowest_address_in_use();
-  if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < lowest)
-    throw Error{ErrorKind::invalid_input, "Statement is nested too deeply"};
+  return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) >= lowest;
+}
+
+void check_stack_room() {
+  if (!has_stack_room()) throw Error{ErrorKind::invalid_input, "Statement is nested too deeply"};
 }
 
 }  // namespace quorvane

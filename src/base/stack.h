@@ -3,7 +3,10 @@
 
 namespace quorvane {
 
-/// Throws "Statement is nested too deeply" if little is left of the calling thread's stack.
+/// Tells whether more than a little is left of the calling thread's stack.
+bool has_stack_room();
+
+/// Throws "Statement is nested too deeply" unless there is.
 void check_stack_room();
 
 }  // namespace quorvane

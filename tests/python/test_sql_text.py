@@ -175,8 +175,8 @@ def test_a_view_is_stored_only_if_it_reads_back():
     assert "infinite number" in error_of(p.store_view, "SELECT 1e999")
 
 
-def on_a_small_stack(function, *arguments):
-    previous = threading.stack_size(2 << 20)
+def on_a_small_stack(function, *arguments, size=2 << 20):
+    previous = threading.stack_size(size)
     try:
         with ThreadPoolExecutor(1) as thread:
             return thread.submit(function, *arguments).result()
@@ -227,6 +227,7 @@ def test_the_deepest_text_fits_the_stack_of_a_worker(start, opening, core, closi
     assert 500 // max(1, closing.count("[") + closing.count(")")) - 1 < refused <= 501
     assert on_a_small_stack(p.exercise_trees, nested(refused - 1))
     assert on_a_small_stack(is_too_deep, 100_000)
+    assert on_a_small_stack(is_too_deep, 100_000, size=256 << 10)
 
 
 @pytest.mark.parametrize(

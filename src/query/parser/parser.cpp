@@ -1,5 +1,6 @@
 #include "query/parser/parser.h"
 
+#include "base/stack.h"
 #include "query/parser/errors.h"
 #include "query/parser/parse.h"
 
@@ -72,7 +73,7 @@ void Parser::fail_expecting(TokenKind kind) const {
 }
 
 void Parser::Level::add_above() {
-  if (++parser_.deepest_ > kMaxNesting) parser_.fail_at("Statement is nested too deeply");
+  if (++parser_.deepest_ > kMaxNesting || !has_stack_room()) parser_.fail_at("Statement is nested too deeply");
 }
 
 void Parser::repeat(uint64_t weight, uint64_t times) {
