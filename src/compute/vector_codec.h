@@ -6,9 +6,9 @@
 //   int8           f32 scale, d signed bytes: x = scale * code
 //   uint8          f32 minimum, f32 scale, d bytes: x = minimum + scale * code
 //   bit1           f32 mean magnitude, d bits: set for x >= 0
-//   turbo_quant    f32 norm, p codes of 2, 3 or 4 bits, where p is d rounded up to a power of two. A code is the
-//   nearest
-//                  level of a codebook, after fixed sign flips and a Walsh-Hadamard transform of the unit vector.
+//   turbo_quant    f32 norm, p codes of 2, 3 or 4 bits, where p is d rounded up to a power of two.
+//                  A code is the nearest level of a codebook, after fixed sign flips and a Walsh-Hadamard transform
+//                  of the unit vector.
 //
 // Bits are packed lowest first.
 #pragma once

@@ -39,8 +39,7 @@ void TableSchema::add_vector_derivation(VectorDerivation derivation) {
   ColumnType source_type = columns[*source].type;
   if (!is_vector(source_type) || traits(source_type).codec > VectorCodec::bfloat16)
     throw Error{ErrorKind::invalid_input, "column '", source_name, "' is not a rescore-capable vector source"};
-  ColumnType target_type = columns[*target].type;
-  if (!is_vector(target_type) || target_type == ColumnType::float32_vector)
+  if (!is_quantized(columns[*target].type))
     throw Error{ErrorKind::invalid_input, "column '", target_name, "' is not a quantized vector target"};
   if (std::ranges::count(vector_derivations, target_name, &VectorDerivation::target))
     throw Error{ErrorKind::already_exists, "quantized vector target '", target_name, "' is already registered"};

@@ -31,10 +31,6 @@ Error table_already_exists(std::string_view name) {
 
 Error column_not_found(std::string_view name) { return Error{ErrorKind::not_found, "Column not found: ", name}; }
 
-Error column_already_exists(std::string_view name) {
-  return Error{ErrorKind::already_exists, "Column already exists: ", name};
-}
-
 Error row_not_found(uint64_t id) { return Error{ErrorKind::not_found, "Row not found: ", id}; }
 
 CommitError::CommitError(uint64_t txn_id, CommitOutcome outcome, const Error& cause)

@@ -13,7 +13,6 @@ Error table_not_found(std::string_view name);
 Error table_does_not_exist(std::string_view name);
 Error table_already_exists(std::string_view name);
 Error column_not_found(std::string_view name);
-Error column_already_exists(std::string_view name);
 Error row_not_found(uint64_t id);
 
 /// Says what may be assumed about a transaction whose COMMIT failed.

@@ -67,6 +67,12 @@ TEST_CASE("collect_select_columns finds every name that may be a column") {
   }
 }
 
+TEST_CASE("collect_expr_columns appends in the order of the walk, with repetitions") {
+  std::vector<std::string> columns{"z"};
+  collect_expr_columns(*parse_condition("t.b BETWEEN a AND b OR MATCH('x')"), columns);
+  CHECK(join(columns, " ") == "z b a b _id");
+}
+
 TEST_CASE("expressions that look alike are told apart") {
   const auto alike = [](const char* a, const char* b) { return equivalent(*parse_condition(a), *parse_condition(b)); };
   CHECK(alike("upper((a)) + 1", "(UPPER(a) + 1)"));

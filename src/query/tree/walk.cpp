@@ -81,10 +81,6 @@ void for_each_expr(const SqlStatement& tree, ExprVisitor visit) { Walker{.on_exp
 
 void for_each_name(const SqlExpr& tree, FunctionRef<void(const Name&)> visit) { Walker{.on_name = visit}(tree); }
 
-void for_each_name(const SelectStatement& tree, FunctionRef<void(const Name&)> visit) {
-  Walker{.on_name = visit}(tree);
-}
-
 void for_each_from_item(const SelectStatement& tree, FunctionRef<void(const FromItem&)> visit) {
   Walker{.on_from_item = visit}(tree);
 }

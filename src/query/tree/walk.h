@@ -22,7 +22,6 @@ void for_each_expr(const SqlStatement&, ExprVisitor);
 
 /// Shows every name of a column wherever it stands (x LIKE, PARTITION BY x), subqueries included.
 void for_each_name(const SqlExpr&, FunctionRef<void(const Name&)>);
-void for_each_name(const SelectStatement&, FunctionRef<void(const Name&)>);
 
 /// Shows every source of FROM and JOIN, those of subqueries and inner statements included.
 void for_each_from_item(const SelectStatement&, FunctionRef<void(const FromItem&)>);
