@@ -9,6 +9,7 @@ import threading
 import pytest
 import storm
 import vrel_probe as p
+from processes import in_other_process
 
 COLUMNS = {"n": "Int64"}
 
@@ -17,10 +18,6 @@ def in_other_processes(*works):
     """Runs each function in a forked child, all at once, and waits for them."""
     children = [storm.start(lambda: (work(), os._exit(0))) for work in works]
     assert [os.waitpid(child, 0)[1] for child in children] == [0] * len(works)
-
-
-def holds_in_another_process(condition):
-    return os.waitpid(storm.start(lambda: os._exit(not condition())), 0)[1] == 0
 
 
 def numbers(table):
@@ -133,7 +130,7 @@ def test_unsaved_rows_belong_to_their_process(tmp_path):
     in_other_processes(child)
     assert table.read().to_pydict() == {"_id": [2, 1], "m": [2, 1], "other": [None, None]}
     p.Database(tmp_path).close()
-    assert holds_in_another_process(lambda: table.count() == 2)
+    assert in_other_process(table.count) == 2
 
     table.insert_unsaved({"m": 3})
     in_other_processes(table.truncate)
@@ -173,7 +170,7 @@ def test_unsaved_rows_are_saved_at_a_limit(tmp_path, limits):
     table.set_auto_flush(**limits)
     for n in range(5):
         table.insert_unsaved({"n": n})
-    assert holds_in_another_process(lambda: numbers(table) == [0, 1, 2])
+    assert in_other_process(lambda: numbers(table)) == [0, 1, 2]
 
 
 def test_few_idle_tables_stay_open_and_none_with_unsaved_rows_is_closed(tmp_path):
