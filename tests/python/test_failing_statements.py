@@ -83,7 +83,6 @@ def test_a_statement_is_whole_or_absent(tmp_path, sql, fault):
             struck, error = attempt(database, sql, skip, fault)
         if not struck:
             break
-        database.session().sql("DELETE FROM u WHERE k = 0")
         state = state_of(database)
         if error is None or "outcome=committed" in error:
             assert state == new, (skip, error)
