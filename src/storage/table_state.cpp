@@ -36,7 +36,10 @@ TableState::TableState(Catalog& catalog, std::string name, const Path& path, boo
 
 void TableState::refresh(Look how) {
   if (how == Look::at_words && !reader_.words_have_moved()) return;
-  if (how == Look::at_table_file && !reader_.may_have_news()) return;
+  // While a writer is at work, or after one has died, the files may be ahead of the epoch: a COMMIT would show in the
+  // tables that are read anew and not in the others.
+  bool is_settled = lock_file_.words().activity != Activity::writing;
+  if (how == Look::at_table_file && is_settled && !reader_.may_have_news()) return;
   reader_.look(saved_);
   life_ = reader_.life();
   follow_with_unsaved_rows();
