@@ -1,6 +1,7 @@
 #include "query/executor/operators/partitioned_groups.h"
 
 #include <arrow/array.h>
+#include <arrow/buffer.h>
 
 #include <algorithm>
 
@@ -13,6 +14,15 @@
 #include "query/executor/operators/work_sizes.h"
 
 namespace quorvane {
+namespace {
+
+class ScratchBuffer final : private PoolVector<uint64_t>, public arrow::MutableBuffer {
+ public:
+  explicit ScratchBuffer(size_t words)
+      : vector(words), MutableBuffer(reinterpret_cast<uint8_t*>(vector::data()), words * sizeof(uint64_t)) {}
+};
+
+}  // namespace
 
 Parcel::Parcel(const KeyLayout& layout, std::span<const ArrayPtr> key_columns, size_t rows)
     : local(group_by_codes(key_columns, rows)) {
@@ -40,10 +50,10 @@ ArrayPtr Parcel::by_place(const ArrayPtr& column) const {
   if (arrow::is_numeric(column->type_id()) && column->type()->byte_width() == 8 && column->null_count() == 0) {
     // Scattering reads the column once; gathering would fetch each of its cache lines for eight partitions.
     const auto* values = column->data()->GetValues<uint64_t>(1);
-    FixedWriter<uint64_t> scattered(column->type(), size());
-    uint64_t* out = scattered.data();
+    auto scattered = std::make_shared<ScratchBuffer>(size());
+    auto* out = scattered->mutable_data_as<uint64_t>();
     for (size_t row = 0, rows = size(); row < rows; ++row) out[places_[row]] = values[row];
-    return scattered.finish();
+    return make_array(column->type(), size(), std::move(scattered));
   }
   PoolVector<uint32_t> rows(size());
   for (size_t row = 0; row < rows.size(); ++row) rows[places_[row]] = row;
