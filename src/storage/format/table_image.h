@@ -34,7 +34,7 @@ ImagePtr open_at_last_whole_footer(const Path&);
 /// Returns the image of groups that a writer has put into `file`, before the header names them.
 ImagePtr make_table_image(const Path&, const File& file, const TableFileHeader&, V4Footer, const ImagePtr& earlier);
 
-/// Reads the header as it is now.
+/// Reads the header as it is now. One that is just being written may look damaged: without the lock, try again.
 TableFileHeader read_file_header(const File&);
 
 }  // namespace quorvane
