@@ -138,6 +138,8 @@ def test_stopped_anywhere(tmp_path, query, site, message):
         ("1", "SELECT city FROM t GROUP BY city", False),
         ("1", "SELECT a.k FROM d a, d b", True),
         ("1", "SELECT COUNT(*) FROM d a, d b", False),
+        ("1", "SELECT a.k FROM d a, d b ORDER BY 1 LIMIT 5", False),
+        ("1", "SELECT a.k FROM d a, d b ORDER BY 1 LIMIT 5000000", True),
         ("1", "SELECT 1 WHERE EXISTS (SELECT DISTINCT note FROM t OFFSET 1)", True),
         ("1", "WITH RECURSIVE r(k) AS (SELECT k FROM d UNION ALL SELECT k FROM r) SELECT 1 FROM r", True),
         (" +1 ", "SELECT DISTINCT note FROM t", True),

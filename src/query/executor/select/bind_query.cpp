@@ -123,16 +123,8 @@ struct RoundBinder {
       const arrow::DataType& type = *branch.field(i)->type();
       bool widens = kind_of(type) == Kind::integer && kind_of(*types[i]) == Kind::floating;
       if (type.id() == arrow::Type::NA || widens || type.Equals(*types[i])) continue;
-      throw Error{ErrorKind::invalid_input,
-                  "Column ",
-                  i + 1,
-                  " of recursive query '",
-                  cte.name,
-                  "' is ",
-                  type_name(*types[i]),
-                  " in its first branch but ",
-                  type_name(type),
-                  " in its last; CAST one of them"};
+      throw Error(ErrorKind::invalid_input, "Column ", i + 1, " of recursive query '", cte.name, "' is ",
+                  type_name(*types[i]), " in its first branch but ", type_name(type), " in its last; CAST one of them");
     }
   }
 };

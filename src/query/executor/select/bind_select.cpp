@@ -177,7 +177,7 @@ BoundPtr SelectBinder::bind_json_member(const sql::SqlExpr& expr, Clause clause)
   return slots().reading(slots().add({member->type(), std::move(inputs), member, nullptr, &path->value.as_bytes()}));
 }
 
-/// Finds an expression that is written like a group key or, in a sort key, like a select item.
+/// Finds an expression that is written like a group key or, in HAVING and ORDER BY, like a select item.
 std::optional<Slot> SelectBinder::find_computed(const sql::SqlExpr& expr, Clause clause) const {
   if (expr.is<sql::Literal>() || expr.is<sql::Column>()) return std::nullopt;
   for (auto [key, slot] : computed_keys_)

@@ -87,10 +87,14 @@ void Execution::filter(Relation& rows, const Conditions& conditions, const Slots
   for (const BoundPtr& condition : conditions)
     if (!rows.push_down(condition)) rest.push_back(condition);
 
-  // What a condition needs computed is computed only for the rows that those before it have left.
   auto is_ready = [&](const BoundPtr& condition) {
     return !condition->needs_all_rows() && rows.has_all(columns_read(*condition));
   };
+  // Column tests come first wherever the rows are from, so that no answer hangs on whether a scan could take them.
+  if (rest.size() > 1)
+    std::ranges::stable_partition(rest, [&](const BoundPtr& test) { return is_ready(test) && test->as_filter(); });
+
+  // What a condition needs computed is computed only for the rows that those before it have left.
   for (auto next = rest.begin(); next != rest.end();) {
     provide(rows, columns_read(**next), united(later, slots_read({next, rest.end()})));
     auto end = std::find_if_not(next + 1, rest.end(), is_ready);

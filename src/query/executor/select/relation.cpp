@@ -200,7 +200,8 @@ void Relation::sort(std::vector<SortKey> keys, uint64_t offset, uint64_t limit) 
     Scan scan(*table->snapshot, table->filter, row_test(table->rest, table->id_slot, work), work);
     hold(gather(*table->snapshot, top_rows(scan, by_column, end), table->columns, work));
   }
-  hold(sort_rows(limit == kNoLimit ? take_stream_to_hold() : take_stream(), keys, end, work));
+  const bool keeps_many = end > kPickableRows;
+  hold(sort_rows(keeps_many ? take_stream_to_hold() : take_stream(), keys, end, work));
   slice(offset, kNoLimit);
 }
 
@@ -272,14 +273,13 @@ void Relation::map_columns(Slots slots, std::function<Columns(Columns)> change) 
   } else {
     Stream input = take_stream();
     ArrowSchemaPtr fields = schema(slots);
-    auto step =
-        std::make_shared<const decltype(std::pair(input.produce, change))>(std::move(input.produce), std::move(change));
-    rows_ = Stream{fields, input.pieces, [step, fields](size_t piece, Emit emit) {
-                     step->first(piece, [&](const BatchPtr& batch) {
-                       Columns changed = step->second({batch->columns(), batch->num_rows()});
-                       return changed.rows == 0 || emit(make_batch(fields, changed.rows, std::move(changed.arrays)));
-                     });
-                   }};
+    auto produce = [produce = std::move(input.produce), change = std::move(change), fields](size_t piece, Emit emit) {
+      produce(piece, [&](const BatchPtr& batch) {
+        Columns changed = change({batch->columns(), batch->num_rows()});
+        return changed.rows == 0 || emit(make_batch(fields, changed.rows, std::move(changed.arrays)));
+      });
+    };
+    rows_ = Stream{fields, input.pieces, std::move(produce)};
     ++depth_;
   }
   slots_ = std::move(slots);
