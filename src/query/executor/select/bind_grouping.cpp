@@ -148,6 +148,9 @@ Slot SelectBinder::bind_aggregate(const sql::Function& call, AggregateStyle styl
   }
   if (call.args.empty() && concatenates) throw Error{ErrorKind::invalid_input, "GROUP_CONCAT requires 1+ argument"};
   if (call.args.empty()) throw Error{ErrorKind::invalid_input, call.name, " requires an argument"};
+  if (call.args.size() > 1 && call.name == sql::kCountDistinct)
+    throw Error{ErrorKind::invalid_input,
+                "COUNT(DISTINCT) takes one argument: count the rows of a SELECT DISTINCT instead"};
 
   aggregate.column = bind_aggregated_value(*call.args.front());
   if (BoundPtr text = concatenates ? where_text_is_asked(slots().reading(aggregate.column)) : nullptr)
