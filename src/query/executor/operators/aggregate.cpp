@@ -4,8 +4,8 @@
 
 #include "base/error.h"
 #include "data/text_column.h"
-#include "query/executor/operators/aggregate_states.h"
 #include "query/executor/operators/columns.h"
+#include "query/executor/operators/groups/aggregate_states.h"
 
 namespace quorvane {
 namespace {

@@ -10,9 +10,9 @@
 #include "data/array_writer.h"
 #include "data/take_rows.h"
 #include "query/executor/operators/columns.h"
-#include "query/executor/operators/folded_aggregates.h"
-#include "query/executor/operators/group_values.h"
-#include "query/executor/operators/partitioned_groups.h"
+#include "query/executor/operators/groups/folded_aggregates.h"
+#include "query/executor/operators/groups/group_values.h"
+#include "query/executor/operators/groups/partitioned_groups.h"
 #include "query/executor/operators/work_sizes.h"
 
 namespace quorvane {

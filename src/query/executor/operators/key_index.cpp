@@ -12,7 +12,7 @@
 #include "data/rows.h"
 #include "data/text_column.h"
 #include "query/executor/operators/columns.h"
-#include "query/executor/operators/partitioned_groups.h"
+#include "query/executor/operators/groups/partitioned_groups.h"
 
 namespace quorvane {
 namespace {

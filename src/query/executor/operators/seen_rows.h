@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/work.h"
-#include "query/executor/operators/group_table.h"
+#include "query/executor/operators/groups/group_table.h"
 
 namespace quorvane {
 

@@ -12,7 +12,7 @@
 #include "query/executor/operators/collect.h"
 #include "query/executor/operators/columns.h"
 #include "query/executor/operators/grouping.h"
-#include "query/executor/operators/partitioned_groups.h"
+#include "query/executor/operators/groups/partitioned_groups.h"
 
 namespace quorvane {
 namespace {

@@ -1,4 +1,4 @@
-#include "query/executor/operators/aggregate_states.h"
+#include "query/executor/operators/groups/aggregate_states.h"
 
 #include <arrow/array.h>
 #include <arrow/compute/cast.h>
@@ -8,8 +8,8 @@
 #include "base/pool_vector.h"
 #include "data/array_writer.h"
 #include "data/text_column.h"
-#include "query/executor/operators/aggregate_rules.h"
 #include "query/executor/operators/columns.h"
+#include "query/executor/operators/groups/aggregate_rules.h"
 
 namespace quorvane {
 namespace {

@@ -1,4 +1,4 @@
-#include "query/executor/operators/partitioned_groups.h"
+#include "query/executor/operators/groups/partitioned_groups.h"
 
 #include <arrow/array.h>
 #include <arrow/buffer.h>

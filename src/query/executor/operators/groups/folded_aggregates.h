@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-#include "query/executor/operators/aggregate_states.h"
-#include "query/executor/operators/partitioned_groups.h"
+#include "query/executor/operators/groups/aggregate_states.h"
+#include "query/executor/operators/groups/partitioned_groups.h"
 
 namespace quorvane {
 

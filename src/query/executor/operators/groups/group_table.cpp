@@ -1,4 +1,4 @@
-#include "query/executor/operators/group_table.h"
+#include "query/executor/operators/groups/group_table.h"
 
 #include <algorithm>
 #include <bit>

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-#include "query/executor/operators/key_words.h"
+#include "query/executor/operators/groups/key_words.h"
 
 namespace quorvane {
 

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "base/pool_vector.h"
-#include "query/executor/operators/key_words.h"
+#include "query/executor/operators/groups/key_words.h"
 
 namespace quorvane {
 

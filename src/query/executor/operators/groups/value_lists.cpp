@@ -16,7 +16,7 @@
 #include "data/text.h"
 #include "data/text_column.h"
 #include "query/executor/operators/columns.h"
-#include "query/executor/operators/group_values.h"
+#include "query/executor/operators/groups/group_values.h"
 
 namespace quorvane {
 namespace {

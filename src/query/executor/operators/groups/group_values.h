@@ -8,7 +8,7 @@
 #include "base/function_ref.h"
 #include "base/work.h"
 #include "query/executor/operators/aggregate.h"
-#include "query/executor/operators/partitioned_groups.h"
+#include "query/executor/operators/groups/partitioned_groups.h"
 
 namespace quorvane {
 

@@ -16,9 +16,9 @@
 
 #include "base/function_ref.h"
 #include "base/work.h"
-#include "query/executor/operators/batch_groups.h"
-#include "query/executor/operators/group_table.h"
-#include "query/executor/operators/ranged_keys.h"
+#include "query/executor/operators/groups/batch_groups.h"
+#include "query/executor/operators/groups/group_table.h"
+#include "query/executor/operators/groups/ranged_keys.h"
 
 namespace quorvane {
 

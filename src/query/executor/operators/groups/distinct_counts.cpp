@@ -11,7 +11,7 @@
 
 #include "base/parallel.h"
 #include "data/array_writer.h"
-#include "query/executor/operators/group_values.h"
+#include "query/executor/operators/groups/group_values.h"
 #include "query/executor/operators/work_sizes.h"
 
 namespace quorvane {

@@ -1,4 +1,4 @@
-#include "query/executor/operators/key_words.h"
+#include "query/executor/operators/groups/key_words.h"
 
 #include <arrow/array.h>
 

@@ -1,4 +1,4 @@
-#include "query/executor/operators/folded_aggregates.h"
+#include "query/executor/operators/groups/folded_aggregates.h"
 
 #include <arrow/record_batch.h>
 

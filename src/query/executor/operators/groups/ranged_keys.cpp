@@ -1,4 +1,4 @@
-#include "query/executor/operators/ranged_keys.h"
+#include "query/executor/operators/groups/ranged_keys.h"
 
 #include <algorithm>
 #include <bit>

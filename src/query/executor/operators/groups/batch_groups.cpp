@@ -1,4 +1,4 @@
-#include "query/executor/operators/batch_groups.h"
+#include "query/executor/operators/groups/batch_groups.h"
 
 #include <arrow/array.h>
 
@@ -6,7 +6,7 @@
 
 #include "base/platform.h"
 #include "query/executor/operators/columns.h"
-#include "query/executor/operators/group_table.h"
+#include "query/executor/operators/groups/group_table.h"
 
 namespace quorvane {
 namespace {

@@ -6,7 +6,7 @@
 #include <memory_resource>
 
 #include "base/pool_vector.h"
-#include "query/executor/operators/key_words.h"
+#include "query/executor/operators/groups/key_words.h"
 
 namespace quorvane {
 
