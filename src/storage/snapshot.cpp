@@ -156,6 +156,22 @@ void rebuild_worn_blocks(Snapshot& table, Work& work) {
   }
 }
 
+template <class Number>
+Number number_in(const Chunk& chunk, uint32_t row) {
+  Number number;
+  chunk.read({row, 1}, &number);
+  return number;
+}
+
+/// Reads numbers and texts directly, since an array of one row costs many times what they do.
+Value cell_of(const Chunk& chunk, uint32_t row, const Column& column) {
+  if (chunk.is_null(row)) return {};
+  if (is_integer(column.type)) return Value::int64(number_in<int64_t>(chunk, row));
+  if (is_float(column.type)) return Value::float64(number_in<double>(chunk, row));
+  if (is_text(column.type)) return Value::string(std::string(chunk.text(row)));
+  return value_from_array(*chunk.to_arrow({row, 1}, column.arrow_type()), 0);
+}
+
 }  // namespace
 
 std::optional<RowPlace> Snapshot::locate(RowId id) const {
@@ -187,9 +203,7 @@ Value Snapshot::cell(RowPlace place, int column) const {
   const SegmentView& view = segments[place.segment];
   if (view.patches)
     if (std::optional<Value> staged = view.patches->cell(column, place.row)) return *std::move(staged);
-  ChunkPtr chunk = view.segment->chunk(column);
-  if (chunk->is_null(place.row)) return {};
-  return value_from_array(*chunk->to_arrow({place.row, 1}, schema->columns[column].arrow_type()), 0);
+  return cell_of(*view.segment->chunk(column), place.row, schema->columns[column]);
 }
 
 uint64_t Snapshot::count_nulls(int column) const {
