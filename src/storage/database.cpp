@@ -98,11 +98,20 @@ TablePtr Database::find_table(std::string_view name) {
   return open_table(name, stem);
 }
 
+TablePtr Database::open_or_found(std::string_view name) {
+  TablePtr open = OpenTables::instance().find(key_of(directory_, name, stem_of(name)));
+  return open ? open : find_table(name);
+}
+
 TablePtr Database::table(std::string_view name) {
-  TablePtr table = OpenTables::instance().find(key_of(directory_, name, stem_of(name)));
-  if (!table) table = find_table(name);
+  TablePtr table = open_or_found(name);
   if (!table) throw table_does_not_exist(name);
   return table;
+}
+
+SnapshotPtr Database::find_snapshot(std::string_view name) {
+  TablePtr table = open_or_found(name);
+  return table ? table->state().find_snapshot() : nullptr;
 }
 
 TablePtr Database::create_table(std::string_view name, TableSchema schema, Work& work,

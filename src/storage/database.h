@@ -22,6 +22,7 @@ class Catalog;
 class Database;
 class Table;
 class TableWriter;
+struct Snapshot;
 using DatabasePtr = std::shared_ptr<Database>;
 using TablePtr = std::shared_ptr<Table>;
 
@@ -54,6 +55,9 @@ class Database : public std::enable_shared_from_this<Database> {
   /// or the first use of its result throws "Table '{}' does not exist".
   TablePtr table(std::string_view name);
 
+  /// Returns a snapshot of the table that `find_table` finds, with one look at its files instead of two; or null.
+  std::shared_ptr<const Snapshot> find_snapshot(std::string_view name);
+
   /// Creates the table, or throws "Table '{}' already exists". What `fill` applies to its writer appears together with
   /// the table; after an error there is no table. Without rows no table file is written.
   TablePtr create_table(std::string_view name, TableSchema, Work&, const std::function<void(TableWriter&)>& fill = {});
@@ -80,6 +84,8 @@ class Database : public std::enable_shared_from_this<Database> {
   explicit Database(Path directory);
 
   TablePtr open_table(std::string_view name, const std::string& stem);
+  /// Returns the table of this name that is open, although it may have been dropped, or else what `find_table` does.
+  TablePtr open_or_found(std::string_view name);
   std::string stem_of(std::string_view name) const;
   Path file_of(const std::string& stem) const;
   /// Returns the name of the table that is, or would be, stored in this file.

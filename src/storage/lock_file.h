@@ -40,8 +40,9 @@ class LockFile {
   /// Any thread may use the words at any time.
   LockWords& words() const { return *words_.load(); }
 
-  /// Returns the life, made to differ from those of lock files that had this path before.
-  uint64_t life() const { return words().life + (generation_ << 48); }
+  /// Returns a count of this lock file, made to differ from those of lock files that had this path before.
+  uint64_t made_distinct(uint64_t count) const { return count + (generation_ << 48); }
+  uint64_t life() const { return made_distinct(words().life); }
 
   // One thread at a time uses these.
 

@@ -46,8 +46,8 @@ uint64_t Table::epoch() {
 }
 
 uint64_t Table::local_epoch() {
-  auto guard = state_->look(Look::at_words);
-  return state_->epoch() + state_->unsaved_steps;
+  auto guard = state_->look(Look::at_table_file);
+  return state_->lock_file().made_distinct(state_->epoch()) + state_->unsaved_steps;
 }
 
 RowIds Table::take_ids(uint64_t count) {
@@ -69,7 +69,7 @@ void Table::give_back_numbers(int64_t before, int64_t last) {
 
 std::optional<RowId> Table::insert_unsaved(const SchemaPtr& seen, std::span<const Value> row, Work& work) {
   auto no_writers = state_->lock_in_process(work);
-  auto guard = state_->look(Look::at_words);
+  auto guard = state_->look(state_->has_unsaved_rows() ? Look::at_words : Look::at_table_file);
   if (state_->is_due_for_auto_flush()) {
     guard.unlock();
     TableWriter(shared_from_this(), work, Locking::alone).publish();

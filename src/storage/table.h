@@ -60,7 +60,7 @@ class Table : public std::enable_shared_from_this<Table> {
 
   /// Returns the number of changes that all processes have published.
   uint64_t epoch();
-  /// Returns a number that also moves with every unsaved row.
+  /// Returns a number that also moves with every unsaved row, and with changes that the shared epoch cannot show.
   uint64_t local_epoch();
 
   /// Takes ids that nobody else gets in this life of the table. It needs no lock.
@@ -76,8 +76,9 @@ class Table : public std::enable_shared_from_this<Table> {
   void give_back_numbers(int64_t before, int64_t last);
 
   /// Inserts one row, a fitted value for each column of `seen`, and leaves it unsaved: this process sees it at once,
-  /// others after the next writer, `flush`, `close` or auto-flush. It makes no system call. It declines, and the row
-  /// must be written, if the schema is no longer `seen` or has constraints or vectors. The caller knows of indexes.
+  /// others after the next writer, `flush`, `close` or auto-flush. Only the first makes a system call. It declines, and
+  /// the row must be written, if the schema is no longer `seen` or has constraints or vectors. The caller knows of
+  /// indexes.
   std::optional<RowId> insert_unsaved(const SchemaPtr& seen, std::span<const Value> row, Work&);
 
   /// Saves the unsaved rows, and puts every file written since the last flush on stable storage.

@@ -40,7 +40,10 @@ void TableState::refresh(Look how) {
   // tables that are read anew and not in the others.
   bool is_settled = lock_file_.words().activity != Activity::writing;
   if (how == Look::at_table_file && is_settled && !reader_.may_have_news()) return;
+  // Without a lock file the epoch stands still, so the process counts the changes that it sees.
+  SnapshotPtr unshared = saved_ && !lock_file_.is_shared() ? saved_.get() : nullptr;
   reader_.look(saved_);
+  if (unshared && (!saved_ || saved_.get() != unshared)) ++unsaved_steps;
   life_ = reader_.life();
   follow_with_unsaved_rows();
 }
@@ -58,6 +61,12 @@ std::unique_lock<std::mutex> TableState::look(Look how) {
   if (!writing_ && !in_memory_) refresh(how);
   if (!saved_) throw table_does_not_exist(name_);
   return guard;
+}
+
+SnapshotPtr TableState::find_snapshot() {
+  std::lock_guard guard(mutex_);
+  if (!writing_ && !in_memory_) refresh(Look::at_table_file);
+  return visible();
 }
 
 bool TableState::surely_exists() {

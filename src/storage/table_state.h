@@ -34,6 +34,9 @@ class TableState {
   /// Takes the state mutex and brings the state up to date. It throws if there is no such table.
   [[nodiscard]] std::unique_lock<std::mutex> look(Look);
 
+  /// Returns the snapshot with the unsaved rows after a look at the table file, or null if there is no such table.
+  SnapshotPtr find_snapshot();
+
   const LockFile& lock_file() const { return lock_file_; }
   Catalog& catalog() const { return catalog_; }
   std::atomic<int64_t>& reserved_numbers() { return lock_file_.words().reserved_numbers; }

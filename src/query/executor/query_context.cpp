@@ -24,7 +24,7 @@ uint64_t memory_limit_from_environment() {
 
 struct QueryContext::SeenTable {
   TableRef table;
-  SnapshotPtr snapshot;
+  SnapshotPtr snapshot = nullptr;
   bool pinned = false;
 };
 
@@ -43,11 +43,14 @@ void QueryContext::begin_statement() {
 SnapshotPtr QueryContext::snapshot(const TableRef& table) {
   auto seen = std::ranges::find(tables_, table, &SeenTable::table);
   if (seen != tables_.end()) return seen->snapshot;
-  TablePtr found = table.database->find_table(table.name);
-  if (!found) return nullptr;
-  bool is_settled = transaction && transaction->has_seen(found);
-  tables_.push_back({table, transaction ? transaction->snapshot(found) : found->snapshot(), is_settled});
-  return tables_.back().snapshot;
+  SeenTable first{table};
+  if (!transaction) {
+    first.snapshot = table.database->find_snapshot(table.name);
+  } else if (TablePtr found = table.database->find_table(table.name)) {
+    first.pinned = transaction->has_seen(found);
+    first.snapshot = transaction->snapshot(found);
+  }
+  return first.snapshot ? tables_.emplace_back(std::move(first)).snapshot : nullptr;
 }
 
 void QueryContext::pin_snapshot(const TableRef& table, SnapshotPtr snapshot) {
