@@ -72,7 +72,7 @@ decltype(auto) raising(PyObject* type, Body&& body) {
 /// Gives the interpreter lock away for as long as it lives.
 class ReleasedGil {
  public:
-  ReleasedGil() : thread_(PyEval_SaveThread()) {}
+  ReleasedGil();
   ReleasedGil(const ReleasedGil&) = delete;
   ~ReleasedGil();
 
@@ -86,6 +86,10 @@ decltype(auto) without_gil(Body&& body) {
   ReleasedGil released;
   return body();
 }
+
+/// Makes `fork` and the end of the process wait a moment for the threads that are in `without_gil`. No other can get
+/// there meanwhile, so a child inherits no mutex that is held and no table that is half changed.
+void guard_fork_and_exit();
 
 /// Sets the Python exception for the C++ exception being handled. An Error that nobody has given a
 /// class becomes a RuntimeError.
