@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "base/hash.h"
 #include "data/cell.h"
 #include "data/text_column.h"
 #include "python/values.h"
@@ -14,22 +15,32 @@
 namespace quorvane::python {
 namespace {
 
-/// Says when equal values of a column share one object. That saves a third of the time where few values differ, and
-/// costs tenfold where most do.
+/// Says when equal values of a column share one object. That saves much time where few values differ, and costs
+/// tenfold where most do, so a sample decides.
 struct Sharing {
   int64_t least_rows;
-  int64_t sample_size;
+  int64_t least_sample;
   int64_t rows_per_value;
+
+  /// Grows with a long column, where some thousand values are still few.
+  int64_t sample_size(int64_t rows) const {
+    return std::clamp(rows / 128, std::min(rows, least_sample), int64_t{1} << 14);
+  }
 };
 
 constexpr Sharing kShareNumbers{64, 512, 4};
 constexpr Sharing kShareTexts{32, 256, 3};
 
+struct KeyHash {
+  size_t operator()(uint64_t bits) const noexcept { return bits; }
+  size_t operator()(std::string_view text) const noexcept { return hash_bytes(text); }
+};
+
 template <class KeyOf>
 bool has_few_values(const arrow::Array& array, const Sharing& sharing, KeyOf key_of) {
   if (array.length() < sharing.least_rows) return false;
-  int64_t sample_size = std::min(array.length(), sharing.sample_size);
-  std::unordered_set<decltype(key_of(0))> seen;
+  int64_t sample_size = sharing.sample_size(array.length());
+  std::unordered_set<decltype(key_of(0)), KeyHash> seen;
   for (int64_t row = 0; row < array.length(); row += array.length() / sample_size) {
     if (array.IsValid(row)) seen.insert(key_of(row));
     if (std::ssize(seen) * sharing.rows_per_value > sample_size) return false;
@@ -50,10 +61,12 @@ Object fill_list(const arrow::Array& array, Make make) {
 template <class KeyOf, class Make>
 Object fill_list(const arrow::Array& array, const Sharing& sharing, KeyOf key_of, Make make) {
   if (!has_few_values(array, sharing, key_of)) return fill_list(array, make);
-  std::unordered_map<decltype(key_of(0)), Object> objects;
+  const size_t most_shared = sharing.sample_size(array.length());  // The sample may have missed many rare values.
+  std::unordered_map<decltype(key_of(0)), Object, KeyHash> objects(2 * most_shared);
   return fill_list(array, [&](int64_t row) {
-    Object& object = objects[key_of(row)];
-    if (!object) object = make(row);
+    if (auto known = objects.find(key_of(row)); known != objects.end()) return known->second;
+    Object object = make(row);
+    if (objects.size() < most_shared) objects.emplace(key_of(row), object);
     return object;
   });
 }
