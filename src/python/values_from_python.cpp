@@ -59,9 +59,25 @@ void forget_misfit() {
   throw PendingException{};
 }
 
+/// Tells whether the object has a float that drops a part of it: the unit of time, the imaginary part.
+bool loses_as_float(PyObject* object) {
+  return std::ranges::any_of(std::array{"numpy.datetime", "numpy.timedelta", "numpy.complex"},
+                             [&](const char* name) { return type_name(object).starts_with(name); });
+}
+
 std::optional<double> as_float(PyObject* object) {
+  if (PyFloat_Check(object)) return PyFloat_AS_DOUBLE(object);
+  if (loses_as_float(object)) return {};
   double number = PyFloat_AsDouble(object);
   if (number != -1 || !PyErr_Occurred()) return number;
+  forget_misfit();
+  return {};
+}
+
+/// Returns the int that the object stands for, or no object.
+Object as_index(PyObject* object) {
+  if (!PyIndex_Check(object)) return {};
+  if (PyObject* integer = PyNumber_Index(object)) return Object(integer);
   forget_misfit();
   return {};
 }
@@ -100,14 +116,26 @@ std::optional<std::string> float32_buffer(PyObject* array) {
 
 std::string converted_to_float32(PyObject* array, const Target& target) {
   try {
-    Object flat(PyObject_CallMethod(array, "flatten", nullptr));
-    Object floats(PyObject_CallMethod(flat.get(), "astype", "s", "float32"));
-    std::string bytes = from_python<Bytes>(Object(PyObject_CallMethod(floats.get(), "tobytes", nullptr)).get()).bytes;
-    if (bytes.size() % sizeof(float) == 0) return bytes;
+    // numpy would make floats of texts, times and complex numbers as well.
+    Object kind(PyObject_GetAttrString(Object(PyObject_GetAttrString(array, "dtype")).get(), "kind"));
+    if (from_python<std::string_view>(kind.get()).find_first_of("biufO") == 0) {
+      Object flat(PyObject_CallMethod(array, "flatten", nullptr));
+      Object floats(PyObject_CallMethod(flat.get(), "astype", "s", "float32"));
+      std::string bytes = from_python<Bytes>(Object(PyObject_CallMethod(floats.get(), "tobytes", nullptr)).get()).bytes;
+      if (bytes.size() % sizeof(float) == 0) return bytes;
+    }
   } catch (const PendingException&) {
     forget_misfit();
   }
   refuse_type("a numpy array of anything but numbers", target);
+}
+
+/// Tells an array from one without dimensions, which stands for one number.
+bool is_numpy_array(PyObject* object) {
+  if (!type_name(object).ends_with("ndarray") && type_name(object) != "memmap") return false;
+  if (PyObject_Length(object) >= 0) return true;
+  forget_misfit();
+  return false;
 }
 
 Value read_numpy_array(PyObject* array, const Target& target) {
@@ -143,12 +171,6 @@ Value read_sequence(PyObject* sequence, const Target& target) {
   return Value::fixed_list(floats.finish());
 }
 
-/// Tells whether the object has a float that drops a part of it: the unit of time, the imaginary part.
-bool loses_as_float(PyObject* object) {
-  return std::ranges::any_of(std::array{"numpy.datetime", "numpy.timedelta", "numpy.complex"},
-                             [&](const char* name) { return type_name(object).starts_with(name); });
-}
-
 /// May run Python code.
 Value classify(PyObject* object, const Target& target) {
   if (object == Py_None) return {};
@@ -161,9 +183,8 @@ Value classify(PyObject* object, const Target& target) {
     return Value::binary(from_python<Bytes>(object).bytes);
   }
   if (is_bool(object)) return Value::boolean(from_python<bool>(object));
-  if (type_name(object).ends_with("ndarray")) return read_numpy_array(object, target);
-  if (loses_as_float(object)) refuse_type(type_name(object), target);
-  if (PyIndex_Check(object)) return read_integer(object, target);
+  if (is_numpy_array(object)) return read_numpy_array(object, target);
+  if (Object integer = as_index(object)) return read_integer(integer.get(), target);
   if (auto number = as_float(object)) return Value::float64(*number);
   refuse_type(type_name(object), target);
 }
@@ -261,9 +282,8 @@ Column find_column(std::string_view name, const TableSchema& schema) {
 }
 
 ArrayPtr read_cells(Cells cells, Column column, Given given) {
-  bool is_new = column.type == ColumnType::null;
   if (ArrayPtr uniform = read_uniform_cells(cells)) {
-    return is_new ? uniform : fitting([&] { return fit(uniform, column); });
+    return column.type == ColumnType::null ? uniform : fitting([&] { return fit(uniform, column); });
   }
   // From here on Python code may run, and change the list that the cells lie in.
   std::vector<Object> held;
@@ -271,8 +291,12 @@ ArrayPtr read_cells(Cells cells, Column column, Given given) {
   for (PyObject* cell : cells) held.push_back(Object::borrow(cell));
   std::vector<Value> values;
   values.reserve(held.size());
-  for (const Object& cell : held) values.push_back(classify(cell.get(), {column, given}));
-  if (is_new) column.type = type_for(values);
+  for (const Object& cell : held) {
+    const Value& value = values.emplace_back(classify(cell.get(), {column, given}));
+    // Later cells are read for the type that the first has given, unless numbers leave it open.
+    if (column.type == ColumnType::null && !value.is_null() && !value.is_number()) column.type = type_for(values);
+  }
+  if (column.type == ColumnType::null) column.type = type_for(values);
   if (given == Given::as_columns && is_vector(column.type)) check_dimensions(values, column);
   return fitting([&] { return fit(values, column); });
 }
@@ -350,8 +374,9 @@ Cells cells_of(PyObject* list_or_tuple) {
 }  // namespace
 
 Number Convert<Number>::from(PyObject* object) {
-  if (!PyIndex_Check(object)) return {Value::float64(from_python<double>(object))};
-  if (std::optional<int64_t> integer = as_int64(object)) return {Value::int64(*integer)};
+  Object index = as_index(object);
+  if (!index) return {Value::float64(from_python<double>(object))};
+  if (std::optional<int64_t> integer = as_int64(index.get())) return {Value::int64(*integer)};
   // The nearest double to an integer just below the range is the lowest integer inside it.
   double number = from_python<double>(object);
   return {Value::float64(number == -0x1p63 ? std::nextafter(number, -INFINITY) : number)};
