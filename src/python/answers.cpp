@@ -10,6 +10,8 @@
 
 #include <map>
 
+#include "python/values.h"
+
 namespace quorvane::python {
 namespace {
 
@@ -43,6 +45,18 @@ HandedOut<ArrowArray> arrays;
 
 Object columns_answer(const Object& columns, uint64_t rows_affected) {
   return Dict().set("columns_dict", columns).set("rows_affected", rows_affected);
+}
+
+Object columns_answer(const SingleRow& row) {
+  Dict columns;
+  for (size_t i = 0; i < row.cells.size(); ++i) columns.set(row.name(i), std::vector{value_to_py(row.cells[i])});
+  return columns_answer(columns);
+}
+
+Object Convert<SingleRow>::to(const SingleRow& row) {
+  Dict cells;
+  for (size_t i = 0; i < row.cells.size(); ++i) cells.set(row.name(i), value_to_py(row.cells[i]));
+  return cells;
 }
 
 ExportedBatch export_batch(const arrow::RecordBatch& batch) {

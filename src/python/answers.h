@@ -3,11 +3,21 @@
 
 #include "base/arrow.h"
 #include "python/convert.h"
+#include "python/selections.h"
 
 namespace quorvane::python {
 
 /// Returns {"columns_dict": columns, "rows_affected": rows_affected}.
 Object columns_answer(const Object& columns, uint64_t rows_affected = 0);
+
+/// Returns the same for one row, with a list of one value for each column.
+Object columns_answer(const SingleRow&);
+
+/// Makes a dict of the row.
+template <>
+struct Convert<SingleRow> {
+  static Object to(const SingleRow&);
+};
 
 /// Holds the addresses of an ArrowSchema and an ArrowArray of the C data interface; both are 0 for "no answer".
 using ExportedBatch = std::pair<uint64_t, uint64_t>;

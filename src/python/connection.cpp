@@ -6,6 +6,8 @@
 
 #include "data/storage_error.h"
 #include "query/views.h"
+#include "storage/index/table_indexes.h"
+#include "storage/table_writer.h"
 
 namespace quorvane::python {
 namespace {
@@ -90,8 +92,10 @@ std::vector<std::string> list_databases(Connection& connection) {
   if (root.in_memory()) return {connection.memory_databases.begin(), connection.memory_databases.end()};
   return in_storage(connection, [&](Work&) {
     std::set<std::string> names = {"default"};
-    for (const std::string& name : list_directory(root.directory()))
-      if (is_database_folder(root.directory() / name)) names.insert(name);
+    std::error_code unreadable;
+    for (std::filesystem::directory_iterator entry(root.directory(), unreadable), end; entry != end;
+         entry.increment(unreadable))
+      if (is_database_folder(entry->path())) names.insert(entry->path().filename());
     return std::vector(names.begin(), names.end());
   });
 }
@@ -108,6 +112,8 @@ TableRef resolve_named_table(const Connection& connection, std::string_view name
     if (std::optional<TableRef> temporary = connection.session.find_temporary_table(name)) return *temporary;
     TableRef table{connection.session.current_database(), std::string(name)};
     if (table.database->find_table(name)) return table;
+    if (name.find('.') != name.npos) table = connection.session.resolve(name);
+    if (table.database->find_table(table.name)) return table;
   } catch (const Error& error) {
     throw Exception{error.kind() == ErrorKind::invalid_input ? PyExc_ValueError : PyExc_OSError, error.what()};
   }
@@ -126,6 +132,30 @@ void raise_table_error(const TableRef& table, const Error& error, PyObject* fail
     throw Exception{PyExc_ValueError, table_not_found(table.name).what()};
   }
   throw Exception{failure, error.what()};
+}
+
+void failing_as(std::string_view failure, FunctionRef<void()> step) {
+  try {
+    step();
+  } catch (const Error& error) {
+    if (error.kind() == ErrorKind::would_block) throw;
+    throw Error{error.kind(), failure, ": ", error.what()};
+  }
+}
+
+void save_buffered_rows(Table& table, Work& work) {
+  if (table.unflushed().unsaved_rows == 0) return;
+  failing_as("Failed to flush buffered row",
+             [&] { TableWriter(table.shared_from_this(), work, Locking::alone).publish(); });
+}
+
+bool has_indexes(Table& table, const TableSchema& schema) {
+  try {
+    return !TableIndexes(table).definitions(schema).empty();
+  } catch (const Error& error) {
+    if (error.kind() != ErrorKind::invalid_data) throw;
+    return true;
+  }
 }
 
 RowIds row_ids_from(const std::vector<int64_t>& numbers) {

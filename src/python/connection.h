@@ -12,12 +12,23 @@
 
 namespace quorvane::python {
 
+/// Is a table with the columns that values are read for.
+struct Destination {
+  TableRef table;
+  SchemaPtr schema;
+};
+
 struct Connection {
   Connection(DatabasePtr root, Durability durability) : session(std::move(root), durability) {}
 
   Session session;
 
-  // The interpreter lock guards these. They only repeat what the connection was told.
+  // The interpreter lock guards the rest.
+
+  /// Is where the last row went. The next one most likely finds the same columns, and need not ask for them first.
+  std::optional<Destination> last_destination;
+
+  // These only repeat what the connection was told.
   std::string database_name;
   std::set<std::string> memory_databases = {"default"};
   AutoFlush auto_flush{.rows = 0, .bytes = 0};
@@ -39,7 +50,7 @@ decltype(auto) in_storage(const Connection& connection, Body&& body) {
 
 // These need no interpreter lock, and throw a ValueError if there is no such table or no table can have the name.
 
-/// Finds a temporary table, else one of the current database.
+/// Finds a temporary table, else one of the current database, else the one that "db.t" spells out.
 TableRef resolve_named_table(const Connection&, std::string_view name);
 
 /// Doesn't look whether the table still exists; `on_table` finds out.
@@ -66,6 +77,15 @@ template <class Body>
 decltype(auto) on_current_table(const Connection& connection, Body&& body, PyObject* failure = PyExc_OSError) {
   return on_table(connection, resolve_current_table_path(connection), body, failure);
 }
+
+/// Runs `step`. An error gets `failure` before its text, unless the wait for a lock has ended in it.
+void failing_as(std::string_view failure, FunctionRef<void()> step);
+
+/// Saves the rows that `store_one_memtable` has left in the table, if there are any.
+void save_buffered_rows(Table&, Work&);
+
+/// Takes a damaged list of indexes for one that has some.
+bool has_indexes(Table&, const TableSchema&);
 
 /// Turns an id from Python into one that the storage knows; a negative one names no row.
 inline RowId row_id_from(int64_t id) { return RowId(std::max<int64_t>(id, 0)); }

@@ -16,50 +16,22 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-/// Holds one row without the detour through Arrow, which would cost more than finding it.
-struct SingleRow {
-  SchemaPtr schema;
-  std::vector<int> columns;
-  std::vector<Value> cells;
-
-  template <class Wrap>
-  Object to_dict(Wrap wrap) const {
-    Dict dict;
-    for (size_t i = 0; i < cells.size(); ++i) {
-      dict.set(columns[i] == kIdColumn ? kIdColumnName : schema->columns[columns[i]].name, wrap(value_to_py(cells[i])));
-    }
-    return dict;
-  }
-};
-
-std::optional<SingleRow> read_row(const Connection& connection, int64_t id, const Names* names) {
-  return on_current_table(connection, [&](Table& table, Work&) -> std::optional<SingleRow> {
-    SnapshotPtr snapshot = table.snapshot();
-    std::optional<RowPlace> place = snapshot->locate(row_id_from(id));
-    auto columns = find_columns(*snapshot->schema, names);
-    if (!place || !columns) return {};
-    SingleRow row{snapshot->schema, *std::move(columns)};
-    row.cells.reserve(row.columns.size());
-    for (int column : row.columns)
-      row.cells.push_back(column == kIdColumn ? Value::int64(id) : snapshot->cell(*place, column));
-    return row;
-  });
+std::optional<SingleRow> read_current_row(const Connection& connection, int64_t id, const Names* names) {
+  return on_current_table(connection,
+                          [&](Table& table, Work&) { return read_row(*table.snapshot(), row_id_from(id), names); });
 }
 
-std::optional<Object> retrieve(Connection& connection, int64_t id) {
-  std::optional<SingleRow> row = read_row(connection, id, nullptr);
-  return row ? std::optional(row->to_dict(std::identity{})) : std::nullopt;
+std::optional<SingleRow> retrieve(Connection& connection, int64_t id) {
+  return read_current_row(connection, id, nullptr);
 }
 
-std::optional<Object> retrieve_projected_row(Connection& connection, int64_t id, const Names& names) {
-  auto row = id < 0 || names.empty() ? std::nullopt : read_row(connection, id, &names);
-  return row ? std::optional(row->to_dict(std::identity{})) : std::nullopt;
+std::optional<SingleRow> retrieve_projected_row(Connection& connection, int64_t id, const Names& names) {
+  return id < 0 || names.empty() ? std::nullopt : read_current_row(connection, id, &names);
 }
 
 std::optional<Object> retrieve_projected(Connection& connection, int64_t id, const Names& names) {
-  auto row = id < 0 || names.empty() ? std::nullopt : read_row(connection, id, &names);
-  if (!row) return {};
-  return columns_answer(row->to_dict([](Object cell) { return std::vector{cell}; }));
+  std::optional<SingleRow> row = retrieve_projected_row(connection, id, names);
+  return row ? std::optional(columns_answer(*row)) : std::nullopt;
 }
 
 Object retrieve_many(Connection& connection, const std::vector<int64_t>& numbers) {
@@ -104,11 +76,12 @@ BatchPtr read_where(Connection& connection, const ColumnComparison& comparison, 
   TableRef table = resolve_current_table_path(connection);
   return on_table(connection, table, [&](Table& open, Work&) -> BatchPtr {
     SnapshotPtr snapshot = open.snapshot();
-    if (!find_columns(*snapshot->schema, names) || !comparison.suits(*snapshot->schema)) return nullptr;
+    sql::ExprPtr condition = comparison.as_expression(*snapshot->schema);
+    if (!condition || !find_columns(*snapshot->schema, names)) return nullptr;
     QueryContext context(connection.session);
     context.pin_snapshot(table, snapshot);
     sql::SelectStatement select{
-        .columns = select_list(names), .where_clause = comparison.as_expression(), .limit = limit, .offset = offset};
+        .columns = select_list(names), .where_clause = condition, .limit = limit, .offset = offset};
     return run_query_on(table, select, context);
   });
 }

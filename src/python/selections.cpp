@@ -3,8 +3,10 @@
 #include <arrow/record_batch.h>
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 
+#include "base/numbers.h"
 #include "storage/scan/read.h"
 
 namespace quorvane::python {
@@ -28,6 +30,21 @@ std::optional<std::vector<int>> find_columns(const TableSchema& schema, const st
   return positions;
 }
 
+std::string_view SingleRow::name(size_t cell) const {
+  return columns[cell] == kIdColumn ? kIdColumnName : schema->columns[columns[cell]].name;
+}
+
+std::optional<SingleRow> read_row(const Snapshot& snapshot, RowId id, const std::vector<std::string>* names) {
+  std::optional<RowPlace> place = snapshot.locate(id);
+  auto columns = find_columns(*snapshot.schema, names);
+  if (!place || !columns) return {};
+  SingleRow row{snapshot.schema, *std::move(columns), {}};
+  row.cells.reserve(row.columns.size());
+  for (int column : row.columns)
+    row.cells.push_back(column == kIdColumn ? Value::int64(number_of(id)) : snapshot.cell(*place, column));
+  return row;
+}
+
 BatchPtr read_every_id(const Snapshot& snapshot, RowIds ids, const std::vector<std::string>* names, Work& work) {
   auto columns = find_columns(*snapshot.schema, names);
   if (!columns) return nullptr;
@@ -47,16 +64,23 @@ std::optional<ColumnComparison> ColumnComparison::parse(const std::string& colum
   return ColumnComparison{column, found->second, constant};
 }
 
-bool ColumnComparison::suits(const TableSchema& schema) const {
+sql::ExprPtr ColumnComparison::as_expression(const TableSchema& schema) const {
+  using enum sql::BinaryOperator;
   std::optional<int> position = find_position(schema, column);
-  if (!position) return false;
+  if (!position) return nullptr;
   ColumnType type = *position == kIdColumn ? ColumnType::int64 : schema.columns[*position].type;
-  return constant.is_string() ? is_text(type) : holds_numbers(type);
-}
+  if (!(constant.is_string() ? is_text(type) : holds_numbers(type))) return nullptr;
 
-sql::ExprPtr ColumnComparison::as_expression() const {
-  return sql::make_expr(
-      sql::BinaryOp{sql::make_expr(sql::Column{{"", column}}), {{op, sql::make_expr(sql::Literal{constant})}}});
+  auto compare = [&](sql::BinaryOperator how, Value with) {
+    return sql::make_expr(
+        sql::BinaryOp{sql::make_expr(sql::Column{{"", column}}), {{how, sql::make_expr(sql::Literal{with})}}});
+  };
+  if (!is_time(type) || !constant.is_float()) return compare(op, constant);
+
+  // SQL compares days and microseconds with whole numbers only.
+  double whole = op == Lt || op == Ge ? std::ceil(constant.as_double()) : std::floor(constant.as_double());
+  bool never = std::isnan(whole) || (op == Eq && whole != constant.as_double());
+  return never ? compare(Lt, Value::int64(INT64_MIN)) : compare(op, Value::int64(saturate<int64_t>(whole)));
 }
 
 }  // namespace quorvane::python

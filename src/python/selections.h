@@ -8,11 +8,25 @@
 
 namespace quorvane::python {
 
+inline bool is_time(ColumnType type) { return type == ColumnType::date || type == ColumnType::timestamp; }
+
 /// Counts dates and timestamps as numbers too.
 inline bool holds_numbers(ColumnType type) { return traits(type).physical == PhysicalType::int64 || is_float(type); }
 
 /// Returns the positions of the named columns, `_id` included; without names, those of `_id` and all others.
 std::optional<std::vector<int>> find_columns(const TableSchema&, const std::vector<std::string>* names);
+
+/// Holds one row without the detour through Arrow, which would cost more than finding it.
+struct SingleRow {
+  SchemaPtr schema;
+  std::vector<int> columns;
+  std::vector<Value> cells;
+
+  std::string_view name(size_t cell) const;
+};
+
+/// Returns nothing if the row or a column is missing.
+std::optional<SingleRow> read_row(const Snapshot&, RowId, const std::vector<std::string>* names);
 
 /// Returns the rows in the order of their ids, each once, or null if an id or a column is missing.
 BatchPtr read_every_id(const Snapshot&, RowIds, const std::vector<std::string>* names, Work&);
@@ -22,8 +36,8 @@ struct ColumnComparison {
   /// Knows "<", "<=", "=", ">=" and ">".
   static std::optional<ColumnComparison> parse(const std::string& column, std::string_view op, const Value& constant);
 
-  bool suits(const TableSchema&) const;
-  sql::ExprPtr as_expression() const;
+  /// Returns null if the table lacks the column, or has other values in it.
+  sql::ExprPtr as_expression(const TableSchema&) const;
 
   std::string column;
   sql::BinaryOperator op;

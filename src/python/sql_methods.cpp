@@ -48,14 +48,38 @@ const char* count_name(std::span<const sql::SqlStatement> statements, bool in_tr
   return in_transaction && changes_rows(statement) ? "rows_buffered" : "rows_affected";
 }
 
+/// Runs `read(const Snapshot&, Work&)` as one statement, if the lookup names a table.
+template <class Read>
+auto look_up(Session& session, const IdLookup& lookup, Read read) {
+  QueryContext context(session);
+  std::invoke_result_t<Read, const Snapshot&, Work&> found;
+  auto statement = [&] {
+    if (SnapshotPtr snapshot = context.snapshot(session.resolve(lookup.table))) found = read(*snapshot, context);
+    return ExecutionResult{};
+  };
+  session.run(statement, context);
+  return found;
+}
+
+std::optional<SingleRow> look_up_row(Session& session, const IdLookup& lookup) {
+  return look_up(session, lookup,
+                 [&](const Snapshot& table, Work&) { return read_row(table, lookup.ids[0], lookup.names()); });
+}
+
 Object execute(Connection& connection, std::string_view text) {
+  Session& session = connection.session;
+  std::optional<SingleRow> row;
   const char* name = nullptr;
-  ExecutionResult result = without_gil([&] {
+  ExecutionResult result;
+  without_gil([&] {
     StatementList statements = parsed_statements(text);
-    bool in_transaction = connection.session.transaction().id().has_value();
+    if (auto lookup = as_id_lookup(*statements); lookup && !lookup->is_list) row = look_up_row(session, *lookup);
+    if (row) return;
+    bool in_transaction = session.transaction().id().has_value();
     name = count_name(*statements, in_transaction);
-    return name || in_transaction ? run_and_select(connection.session, *statements) : ExecutionResult{};
+    if (name || in_transaction) result = run_and_select(session, *statements);
   });
+  if (row) return columns_answer(*row);
   if (result.batch) return columns_answer(columns_to_py_dict(*result.batch));
   std::vector<const char*> columns;
   std::vector<std::vector<uint64_t>> rows;
@@ -161,40 +185,41 @@ uint64_t delete_all(Connection& connection) { return delete_rows(connection, {})
 
 // Methods that answer one shape of statement. They leave all others, and all errors, to `execute`.
 
-template <class Answer>
-BatchPtr answer_if_possible(std::string_view text, Answer answer) {
-  return without_gil([&]() -> BatchPtr {
+/// Runs `answer(statements)` without the interpreter lock, and forgets its error.
+void try_to_answer(std::string_view text, FunctionRef<void(std::span<const sql::SqlStatement>)> answer) {
+  without_gil([&] {
     try {
-      StatementList statements = parsed_statements(text);
-      const sql::SelectStatement* select = plain_select(*statements);
-      return select ? answer(*statements, *select) : nullptr;
+      answer(*parsed_statements(text));
     } catch (const Error&) {
-      return nullptr;
     }
   });
 }
 
 ExportedBatch execute_like_ffi(Connection& connection, std::string_view text) {
-  return export_unless_empty(answer_if_possible(text, [&](const auto& statements, const sql::SelectStatement& select) {
-    return is_like_scan(select) ? run(connection.session, statements).batch : nullptr;
-  }));
+  BatchPtr rows;
+  try_to_answer(text, [&](auto statements) {
+    if (is_like_scan(statements)) rows = run(connection.session, statements).batch;
+  });
+  return export_unless_empty(rows);
 }
 
 std::optional<Object> execute_pk(Connection& connection, std::string_view text) {
-  std::optional<IdLookup> lookup;
-  BatchPtr rows = answer_if_possible(text, [&](const auto&, const sql::SelectStatement& select) -> BatchPtr {
-    if (!(lookup = as_id_lookup(select))) return nullptr;
-    QueryContext context(connection.session);
-    auto look_up = [&] {
-      SnapshotPtr snapshot = context.snapshot(connection.session.resolve(lookup->table));
-      const auto* names = lookup->columns.empty() ? nullptr : &lookup->columns;
-      return ExecutionResult::rows(snapshot ? read_every_id(*snapshot, lookup->ids, names, context) : nullptr);
+  std::optional<SingleRow> row;
+  BatchPtr rows;
+  try_to_answer(text, [&](auto statements) {
+    std::optional<IdLookup> lookup = as_id_lookup(statements);
+    if (!lookup) return;
+    auto read = [&](const Snapshot& table, Work& work) {
+      return read_every_id(table, lookup->ids, lookup->names(), work);
     };
-    return connection.session.run(look_up, context).batch;
+    if (lookup->is_list)
+      rows = look_up(connection.session, *lookup, read);
+    else
+      row = look_up_row(connection.session, *lookup);
   });
-  if (!rows) return {};
-  if (lookup->is_list) return Dict().set("columns_dict", columns_to_py_dict(*rows));
-  return Dict().set("row", PyList_GET_ITEM(rows_to_py_list(*rows).get(), 0));
+  if (row) return Dict().set("row", *row);
+  if (rows) return Dict().set("columns_dict", columns_to_py_dict(*rows));
+  return {};
 }
 
 std::optional<Object> execute_filtered_numeric_agg(Connection& connection, std::string_view text,
@@ -202,20 +227,20 @@ std::optional<Object> execute_filtered_numeric_agg(Connection& connection, std::
                                                    std::string_view op, const Number& number) {
   auto comparison = ColumnComparison::parse(column, op, number.value);
   if (table_name.empty() || column.empty() || !comparison) return {};
-  std::optional<sql::SelectStatement> aggregates = without_gil([&] { return plain_aggregates(text); });
+  std::optional<sql::SelectStatement> aggregates;
+  try_to_answer(text, [&](auto statements) { aggregates = plain_aggregates(statements); });
   if (!aggregates) return {};
-  aggregates->where_clause = comparison->as_expression();
 
   TableRef current = resolve_current_table_path(connection);
   auto aggregate = [&](const TableRef&, QueryContext& context) -> ExecutionResult {
     try {
       bool is_current = equals_ignoring_case(without_quotes(table_name), "default");
       TableRef table = is_current ? current : connection.session.resolve(table_name);
-      SnapshotPtr snapshot = context.snapshot(table);
-      if (snapshot && comparison->suits(*snapshot->schema))
-        return ExecutionResult::rows(run_query_on(table, *aggregates, context));
+      if (SnapshotPtr snapshot = context.snapshot(table))
+        aggregates->where_clause = comparison->as_expression(*snapshot->schema);
+      if (aggregates->where_clause) return ExecutionResult::rows(run_query_on(table, *aggregates, context));
     } catch (const Error& error) {
-      if (error.kind() != ErrorKind::invalid_input && error.kind() != ErrorKind::not_found) throw;
+      if (error.kind() == ErrorKind::io) throw;
     }
     return {};
   };

@@ -4,7 +4,8 @@
 
 #include "python/connection.h"
 #include "storage/format/block_compression.h"
-#include "storage/index/table_indexes.h"
+#include "storage/format/segment.h"
+#include "storage/scan/read.h"
 #include "storage/table_writer.h"
 
 namespace quorvane::python {
@@ -51,27 +52,35 @@ std::optional<uint64_t> stable_table_epoch(Connection& connection) {
   return epoch;
 }
 
+uint64_t bytes_in_chunks(const Snapshot& table) {
+  uint64_t bytes = 0;
+  for (const SegmentView& view : table.segments) {
+    for (int column : all_columns(*table.schema)) {
+      ChunkPtr chunk = view.segment->chunk(column);
+      bytes += chunk->layout().values.size() + chunk->layout().offsets.size() + chunk->layout().entries.size();
+    }
+  }
+  return bytes;
+}
+
 uint64_t estimate_memory_bytes(Connection& connection) {
   return on_current_table(connection, [](Table& table, Work&) {
+    if (table.database()->in_memory()) return bytes_in_chunks(*table.snapshot());
     if (uint64_t bytes = table.unflushed().unsaved_bytes) return bytes;
     return file_stamp(table.path()).value_or(FileStamp{}).size;
   });
 }
 
 bool has_secondary_indexes(Connection& connection) {
-  return on_current_table(
-      connection, [](Table& table, Work&) { return !TableIndexes(table).definitions(*table.schema()).empty(); });
+  return on_current_table(connection, [](Table& table, Work& work) {
+    save_buffered_rows(table, work);
+    return has_indexes(table, *table.schema());
+  });
 }
 
 void flush(Connection& connection) {
-  on_current_table(connection, [](Table& table, Work& work) {
-    try {
-      table.flush(work);
-    } catch (const Error& error) {
-      if (error.kind() == ErrorKind::would_block) throw;
-      throw Error{error.kind(), "Failed to flush: ", error.what()};
-    }
-  });
+  on_current_table(connection,
+                   [](Table& table, Work& work) { failing_as("Failed to flush", [&] { table.flush(work); }); });
 }
 
 void set_auto_flush(Connection& connection, uint64_t rows, uint64_t bytes) {

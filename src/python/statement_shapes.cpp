@@ -5,7 +5,6 @@
 
 #include "base/error.h"
 #include "data/schema.h"
-#include "query/executor/parsed_texts.h"
 #include "query/parser/tokens.h"
 
 namespace quorvane::python {
@@ -18,6 +17,14 @@ const std::map<std::string_view, std::string_view> kFamilyOfWord = {
     {"DELETE", "write"},        {"TRUNCATE", "write"},     {"COPY", "write"},           {"REINDEX", "write"},
     {"PRAGMA", "write"},        {"SHOW", "write"},
 };
+
+const sql::SelectStatement* plain_select(std::span<const sql::SqlStatement> statements) {
+  const auto* select = statements.size() == 1 ? statements[0].as<sql::SelectStatement>() : nullptr;
+  bool plain = select && select->from && select->from->is<sql::NamedTable>() && select->joins.empty() &&
+               !select->distinct && select->group_by.empty() && !select->having && select->order_by.empty() &&
+               !select->limit && !select->offset;
+  return plain ? select : nullptr;
+}
 
 bool selects_star(const sql::SelectStatement& select) {
   const auto* star = select.columns.size() == 1 ? select.columns[0].as<sql::All>() : nullptr;
@@ -70,21 +77,16 @@ const std::string* created_table(std::span<const sql::SqlStatement> statements) 
   return create_as ? &create_as->table : nullptr;
 }
 
-const sql::SelectStatement* plain_select(std::span<const sql::SqlStatement> statements) {
-  const auto* select = statements.size() == 1 ? statements[0].as<sql::SelectStatement>() : nullptr;
-  bool plain = select && select->from && select->from->is<sql::NamedTable>() && select->joins.empty() &&
-               !select->distinct && select->group_by.empty() && !select->having && select->order_by.empty() &&
-               !select->limit && !select->offset;
-  return plain ? select : nullptr;
+bool is_like_scan(std::span<const sql::SqlStatement> statements) {
+  const sql::SelectStatement* select = plain_select(statements);
+  const auto* like = select && select->where_clause ? select->where_clause->as<sql::Like>() : nullptr;
+  return like && !like->negated && selects_star(*select);
 }
 
-bool is_like_scan(const sql::SelectStatement& select) {
-  const auto* like = select.where_clause ? select.where_clause->as<sql::Like>() : nullptr;
-  return like && !like->negated && selects_star(select);
-}
-
-std::optional<IdLookup> as_id_lookup(const sql::SelectStatement& select) {
-  if (!select.where_clause) return {};
+std::optional<IdLookup> as_id_lookup(std::span<const sql::SqlStatement> statements) {
+  const sql::SelectStatement* plain = plain_select(statements);
+  if (!plain || !plain->where_clause) return {};
+  const sql::SelectStatement& select = *plain;
   IdLookup lookup{.table = select.from->as<sql::NamedTable>()->table, .is_list = select.where_clause->is<sql::In>()};
   for (const Value& id : compared_with_id(*select.where_clause)) {
     if (id.kind() != ValueKind::int64) return {};
@@ -100,14 +102,8 @@ std::optional<IdLookup> as_id_lookup(const sql::SelectStatement& select) {
   return lookup;
 }
 
-std::optional<sql::SelectStatement> plain_aggregates(std::string_view text) {
-  StatementList statements;
-  try {
-    statements = parsed_statements(text);
-  } catch (const Error&) {
-    return {};
-  }
-  const sql::SelectStatement* select = plain_select(*statements);
+std::optional<sql::SelectStatement> plain_aggregates(std::span<const sql::SqlStatement> statements) {
+  const sql::SelectStatement* select = plain_select(statements);
   auto is_plain = [](const sql::SelectColumn& item) {
     return item.is<sql::Aggregate>() && !item.as<sql::Aggregate>()->distinct;
   };

@@ -1,5 +1,5 @@
 // Recognises the shapes of statement that some methods answer in a way of their own.
-// Nothing here needs the interpreter lock, and nothing throws for a text that doesn't parse.
+// Nothing here needs the interpreter lock.
 #pragma once
 
 #include <span>
@@ -18,11 +18,10 @@ bool changes_rows(const sql::SqlStatement&);
 /// Returns the name in a lone CREATE TABLE, or null.
 const std::string* created_table(std::span<const sql::SqlStatement>);
 
-/// Returns a lone SELECT that has nothing but its list, one named table and a WHERE, or null.
-const sql::SelectStatement* plain_select(std::span<const sql::SqlStatement>);
+// A plain SELECT stands alone in its text and has nothing but its list, one named table and a WHERE.
 
-/// Tells whether a plain SELECT is SELECT * with one LIKE.
-bool is_like_scan(const sql::SelectStatement&);
+/// Tells whether the text is a plain SELECT * with one LIKE.
+bool is_like_scan(std::span<const sql::SqlStatement>);
 
 /// Is a plain SELECT of * or of columns, WHERE `_id` = a number or `_id` IN a list of numbers.
 struct IdLookup {
@@ -30,11 +29,13 @@ struct IdLookup {
   std::vector<std::string> columns;  // Empty for *.
   RowIds ids;
   bool is_list = false;
+
+  const std::vector<std::string>* names() const { return columns.empty() ? nullptr : &columns; }
 };
 
-std::optional<IdLookup> as_id_lookup(const sql::SelectStatement&);
+std::optional<IdLookup> as_id_lookup(std::span<const sql::SqlStatement>);
 
-/// Returns a SELECT of the text's list alone, if the text is a plain SELECT of plain aggregates.
-std::optional<sql::SelectStatement> plain_aggregates(std::string_view text);
+/// Returns a SELECT of the list alone, if the text is a plain SELECT of plain aggregates.
+std::optional<sql::SelectStatement> plain_aggregates(std::span<const sql::SqlStatement>);
 
 }  // namespace quorvane::python

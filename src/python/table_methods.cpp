@@ -7,6 +7,7 @@
 #include "python/values.h"
 #include "query/executor/statements/alter_table.h"
 #include "query/views.h"
+#include "storage/table_paths.h"
 
 namespace quorvane::python {
 namespace {
@@ -72,6 +73,8 @@ TableSchema read_schema(PyObject* types) {
         "int8, int16, int32, int64, uint8, uint16, uint32, uint64, float32, float64, bool, string, binary, blob, "
         "float32_vector, float16_vector, bfloat16_vector, int8_vector, uint8_vector, bit1_vector, turboquant2_vector, "
         "turboquant3_vector, turboquant4_vector, timestamp, date");
+    if (column.name == kIdColumnName)
+      throw Exception{PyExc_ValueError, "Every table has the column '_id' already: leave it out of the schema"};
     schema.add_column(std::move(column));
   }
   return schema;
@@ -114,6 +117,7 @@ void drop_table(Connection& connection, std::string_view name) {
 
 void drop_temp_table(Connection& connection, std::string_view name) {
   in_storage(connection, [&](Work& work) {
+    if (!is_table_name(name)) return;
     if (auto table = connection.session.find_temporary_table(name)) connection.session.drop_table(*table, work);
   });
 }

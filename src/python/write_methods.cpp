@@ -19,22 +19,32 @@
 namespace quorvane::python {
 namespace {
 
-/// Is the current table with the columns that it had when the call began.
-struct Destination {
-  explicit Destination(const Connection& connection)
-      : connection(connection),
-        table(resolve_current_table_path(connection)),
-        schema(on_table(connection, table, [](Table& open, Work&) { return open.schema(); })) {}
+/// Runs `body(Table&, Work&)`, which changes the table, without the interpreter lock.
+template <class Body>
+decltype(auto) writing_to(const Connection& connection, const TableRef& table, Body body) {
+  return on_table(connection, table, [&](Table& open, Work& work) {
+    save_buffered_rows(open, work);
+    return body(open, work);
+  });
+}
 
-  RowIds insert(BatchPtr rows) const {
-    return on_table(connection, table,
+Destination find_destination(Connection& connection) {
+  TableRef table = resolve_current_table_path(connection);
+  SchemaPtr schema = on_table(connection, table, [](Table& open, Work&) { return open.schema(); });
+  return connection.last_destination.emplace(std::move(table), std::move(schema));
+}
+
+/// Guesses without a look at the table, which would cost a good part of what one row does. Whoever writes there must
+/// compare the schema under the table's lock, and find the destination before refusing a row.
+std::optional<Destination> guess_destination(const Connection& connection) {
+  const std::optional<Destination>& last = connection.last_destination;
+  return last && last->table == connection.session.current_table() ? last : std::nullopt;
+}
+
+RowIds insert(const Connection& connection, const TableRef& table, BatchPtr rows) {
+  return writing_to(connection, table,
                     [&](Table&, Work& work) { return write(table, {.inserts = std::move(rows)}, work).inserted; });
-  }
-
-  const Connection& connection;
-  TableRef table;
-  SchemaPtr schema;
-};
+}
 
 Object one_row(DictArgument row) { return Object(PyTuple_Pack(1, row.object)); }
 
@@ -47,15 +57,42 @@ size_t count_columns(PyObject* row) {
   return columns;
 }
 
-RowIds store_rows(const Connection& connection, PyObject* dicts) {
-  Destination destination(connection);
-  return destination.insert(py_rows_to_batch(dicts, *destination.schema));
+RowIds store_rows(Connection& connection, PyObject* dicts) {
+  auto [table, schema] = find_destination(connection);
+  return insert(connection, table, py_rows_to_batch(dicts, *schema));
 }
 
-RowId store(Connection& connection, DictArgument row) { return store_rows(connection, one_row(row).get()).at(0); }
+/// Returns null if a value doesn't fit its column.
+BatchPtr read_if_fitting(PyObject* dicts, const TableSchema& schema) {
+  try {
+    return py_rows_to_batch(dicts, schema);
+  } catch (const Unstorable&) {
+    return nullptr;
+  }
+}
+
+/// Returns no ids, and writes nothing, if the guess was wrong or a value doesn't fit.
+RowIds store_rows_as_guessed(const Connection& connection, const Destination& guess, PyObject* dicts) {
+  BatchPtr rows = read_if_fitting(dicts, *guess.schema);
+  if (!rows) return {};
+  return writing_to(connection, guess.table, [&](Table& table, Work& work) -> RowIds {
+    TableWriter writer(table.shared_from_this(), work);
+    if (writer.schema() != guess.schema) return {};
+    RowIds ids = writer.apply({.inserts = std::move(rows)}).inserted;
+    writer.publish();
+    return ids;
+  });
+}
+
+RowId store(Connection& connection, DictArgument row) {
+  Object rows = one_row(row);
+  std::optional<Destination> guess = guess_destination(connection);
+  RowIds ids = guess ? store_rows_as_guessed(connection, *guess, rows.get()) : RowIds{};
+  return ids.empty() ? store_rows(connection, rows.get()).at(0) : ids[0];
+}
 
 RowIds store_one(Connection& connection, DictArgument row) {
-  return count_columns(row.object) == 0 ? RowIds{} : store_rows(connection, one_row(row).get());
+  return count_columns(row.object) == 0 ? RowIds{} : RowIds{store(connection, row)};
 }
 
 RowIds store_batch(Connection& connection, ListArgument rows) {
@@ -64,21 +101,23 @@ RowIds store_batch(Connection& connection, ListArgument rows) {
 
 RowIds store_columnar(Connection& connection, DictArgument columns) {
   if (count_py_column_rows(columns.object) == 0) return {};
-  Destination destination(connection);
-  return destination.insert(py_columns_to_batch(columns.object, *destination.schema));
+  auto [table, schema] = find_destination(connection);
+  return insert(connection, table, py_columns_to_batch(columns.object, *schema));
 }
 
 // The fast inserts answer None, and write nothing, for whatever they don't serve.
 
 /// Returns the cells of a row in the order of the schema, if it has exactly its columns and all fit.
 std::optional<std::vector<Value>> read_exact_row(PyObject* row, const TableSchema& schema) {
-  if (count_columns(row) != schema.columns.size()) return {};
   std::vector<Value> cells(schema.columns.size());
   size_t found = 0;
   PyObject *key, *cell;
   for (Py_ssize_t position = 0; PyDict_Next(row, &position, &key, &cell);) {
-    std::optional<size_t> column = schema.column_index_by_name(column_name_of(key));
-    if (!column) continue;
+    std::string_view name = column_name_of(key);
+    if (name == kIdColumnName) continue;
+    bool in_order = found < cells.size() && schema.columns[found].name == name;
+    std::optional<size_t> column = in_order ? found : schema.column_index_by_name(name);
+    if (!column) return {};
     try {
       cells[*column] = read_cell(Object::borrow(cell).get(), schema.columns[*column]);
     } catch (const Unstorable&) {
@@ -86,7 +125,7 @@ std::optional<std::vector<Value>> read_exact_row(PyObject* row, const TableSchem
     }
     ++found;
   }
-  return found == cells.size() ? std::optional(std::move(cells)) : std::nullopt;
+  return found > 0 && found == cells.size() ? std::optional(std::move(cells)) : std::nullopt;
 }
 
 bool has_only(const TableSchema& schema, bool (*serves)(ColumnType)) {
@@ -94,69 +133,58 @@ bool has_only(const TableSchema& schema, bool (*serves)(ColumnType)) {
 }
 
 bool is_unrestricted(Table& table, const TableSchema& schema) {
-  return !schema.has_constraints() && TableIndexes(table).definitions(schema).empty();
+  return !schema.has_constraints() && !has_indexes(table, schema);
+}
+
+/// Declines, too, if the table has other columns by now.
+std::optional<RowId> insert_unsaved(const Connection& connection, const Destination& destination, PyObject* row) {
+  auto serves = [](ColumnType type) {
+    return type != ColumnType::null && type != ColumnType::blob && !is_vector(type);
+  };
+  const SchemaPtr& schema = destination.schema;
+  auto cells = has_only(*schema, serves) ? read_exact_row(row, *schema) : std::nullopt;
+  if (!cells) return {};
+  return on_table(connection, destination.table, [&](Table& table, Work& work) {
+    return is_unrestricted(table, *schema) ? table.insert_unsaved(schema, *cells, work) : std::nullopt;
+  });
 }
 
 std::optional<RowIds> store_one_memtable(Connection& connection, DictArgument row) {
   if (PyDict_GET_SIZE(row.object) == 0) return RowIds{};
-  Destination destination(connection);
-  auto serves = [](ColumnType type) {
-    return type != ColumnType::null && type != ColumnType::blob && !is_vector(type);
-  };
-  auto cells = has_only(*destination.schema, serves) ? read_exact_row(row.object, *destination.schema) : std::nullopt;
-  if (!cells || cells->empty()) return {};
-  std::optional<RowId> id = on_table(connection, destination.table, [&](Table& table, Work& work) {
-    return is_unrestricted(table, *destination.schema) ? table.insert_unsaved(destination.schema, *cells, work)
-                                                       : std::nullopt;
-  });
+  std::optional<Destination> guess = guess_destination(connection);
+  std::optional<RowId> id = guess ? insert_unsaved(connection, *guess, row.object) : std::nullopt;
+  if (!id) id = insert_unsaved(connection, find_destination(connection), row.object);
   return id ? std::optional(RowIds{*id}) : std::nullopt;
 }
 
-std::optional<RowIds> append_plain_rows(const Destination& destination, PyObject* dicts) {
+std::optional<RowIds> append_plain_rows(Connection& connection, PyObject* dicts, Sync sync) {
   auto serves = [](ColumnType type) { return is_text(type) || traits(type).physical < PhysicalType::bytes; };
+  const Destination destination = find_destination(connection);
   const TableSchema& schema = *destination.schema;
-  BatchPtr rows;
-  try {
-    rows = py_rows_to_batch(dicts, schema);
-  } catch (const Unstorable&) {
-    return {};
-  }
+  BatchPtr rows = read_if_fitting(dicts, schema);
   auto is_filled = [&](const Column& column) {
     ArrayPtr values = rows->GetColumnByName(column.name);
     return values && values->null_count() == 0;
   };
-  if (schema.columns.empty() || rows->num_columns() != std::ssize(schema.columns) || !has_only(schema, serves) ||
-      !std::ranges::all_of(schema.columns, is_filled) ||
-      !on_table(destination.connection, destination.table,
-                [&](Table& table, Work&) { return is_unrestricted(table, schema); })) {
+  if (!rows || schema.columns.empty() || rows->num_columns() != std::ssize(schema.columns) ||
+      !has_only(schema, serves) || !std::ranges::all_of(schema.columns, is_filled)) {
     return {};
   }
-  return destination.insert(rows);
+  return writing_to(connection, destination.table, [&](Table& table, Work& work) -> std::optional<RowIds> {
+    if (!is_unrestricted(table, schema)) return {};
+    RowIds ids = write(destination.table, {.inserts = std::move(rows)}, work).inserted;
+    if (sync == Sync::yes) failing_as("Failed to durable-insert", [&] { table.flush(work); });
+    return ids;
+  });
 }
 
 std::optional<RowIds> store_rows_delta(Connection& connection, ListArgument rows) {
-  if (PyList_GET_SIZE(rows.object) == 0) return RowIds{};
-  return append_plain_rows(Destination(connection), rows.object);
+  return PyList_GET_SIZE(rows.object) == 0 ? RowIds{} : append_plain_rows(connection, rows.object, Sync::no);
 }
 
+template <Sync sync>
 std::optional<RowIds> store_one_delta(Connection& connection, DictArgument row) {
-  if (count_columns(row.object) == 0) return RowIds{};
-  return append_plain_rows(Destination(connection), one_row(row).get());
-}
-
-std::optional<RowIds> store_one_delta_durable(Connection& connection, DictArgument row) {
-  if (count_columns(row.object) == 0) return RowIds{};
-  Destination destination(connection);
-  std::optional<RowIds> ids = append_plain_rows(destination, one_row(row).get());
-  if (!ids) return {};
-  on_table(connection, destination.table, [](Table& table, Work& work) {
-    try {
-      table.flush(work);
-    } catch (const Error& error) {
-      throw Error{error.kind(), "Failed to durable-insert: ", error.what()};
-    }
-  });
-  return ids;
+  return count_columns(row.object) == 0 ? RowIds{} : append_plain_rows(connection, one_row(row).get(), sync);
 }
 
 // Changes by id
@@ -182,9 +210,9 @@ ChangeSet replacement(const TableSchema& before, RowId id, const arrow::RecordBa
 bool replace(Connection& connection, int64_t number, DictArgument row) {
   if (number < 0) return false;
   RowId id = row_id_from(number);
-  Destination destination(connection);
+  const Destination destination = find_destination(connection);
   BatchPtr given = py_rows_to_batch(one_row(row).get(), *destination.schema);
-  return on_table(connection, destination.table, [&](Table&, Work& work) {
+  return writing_to(connection, destination.table, [&](Table&, Work& work) {
     bool found = false;
     write(
         destination.table,
@@ -200,8 +228,8 @@ bool replace(Connection& connection, int64_t number, DictArgument row) {
 bool delete_batch(Connection& connection, const std::vector<int64_t>& ids) {
   if (ids.empty()) return true;
   TableRef table = resolve_current_table_path(connection);
-  return on_table(connection, table,
-                  [&](Table&, Work& work) { return write(table, {.deletes = row_ids_from(ids)}, work).deleted > 0; });
+  return writing_to(connection, table,
+                    [&](Table&, Work& work) { return write(table, {.deletes = row_ids_from(ids)}, work).deleted > 0; });
 }
 
 bool delete_row(Connection& connection, int64_t id) { return delete_batch(connection, {id}); }
@@ -213,12 +241,11 @@ bool is_indexed(Table& table, const TableSchema& schema, const std::string& colu
 
 /// Returns null if a number doesn't fit. Floats are cut to integers for dates and timestamps too.
 ArrayPtr fit_numbers(const std::vector<Number>& numbers, const Column& column) {
-  bool is_time = column.type == ColumnType::date || column.type == ColumnType::timestamp;
   std::vector<Value> values;
   values.reserve(numbers.size());
   for (const Number& number : numbers) values.push_back(number.value);
   try {
-    return fit(fit(values, is_time ? Column{column.name, ColumnType::int64} : column), column);
+    return fit(fit(values, is_time(column.type) ? Column{column.name, ColumnType::int64} : column), column);
   } catch (const Error& error) {
     if (error.kind() != ErrorKind::invalid_input) throw;
     return nullptr;
@@ -233,7 +260,7 @@ std::optional<std::vector<int>> update_numbers(const Connection& connection, con
   TableRef table = resolve_current_table_path(connection);
   RowIds ids = row_ids_from(numbers);
   std::optional<std::vector<int>> found;
-  on_table(connection, table, [&](Table& open, Work& work) {
+  writing_to(connection, table, [&](Table& open, Work& work) {
     write(
         table,
         [&](const Snapshot& now) -> ChangeSet {
@@ -274,9 +301,9 @@ std::vector<Callable> write_methods() {
       method<store_batch>("store_batch(data)"),
       method<store_columnar>("store_columnar(columns)"),
       method<store_one_memtable>("store_one_memtable(row)"),
-      method<store_one_delta>("store_one_delta(row)"),
+      method<store_one_delta<Sync::no>>("store_one_delta(row)"),
       method<store_rows_delta>("store_rows_delta(rows)"),
-      method<store_one_delta_durable>("store_one_delta_durable(row)"),
+      method<store_one_delta<Sync::yes>>("store_one_delta_durable(row)"),
       method<replace>("replace(id, data)"),
       method<delete_row>("delete(id)"),
       method<delete_batch>("delete_batch(ids)"),

@@ -1,13 +1,18 @@
 """The methods of `VrelStorage`, where the model in test_connection_model.py doesn't reach."""
 
 import decimal
+import math
 import multiprocessing
 import os
+import shutil
 import struct
 import subprocess
 import sys
+import tempfile
 import threading
 import zlib
+from operator import eq, ge, gt, le, lt
+from subprocess import PIPE
 
 import numpy as np
 import pyarrow as pa
@@ -54,6 +59,8 @@ def floats(*numbers):
         ("int64", np.int16(-1), -1),
         ("int64", 2**63 - 1, 2**63 - 1),
         ("int64", -2.9, -2),
+        ("int64", np.array(2**53 + 1), 2**53 + 1),
+        ("double", np.array(2.5), 2.5),
         ("double", 2**70, 2.0**70),
         ("double", decimal.Decimal("1.5"), 1.5),
         ("text", "\0__NULL__\0", "\0__NULL__\0"),
@@ -83,6 +90,7 @@ def test_a_value_comes_back_the_same_on_every_road(path, type, given, stored):
     expected = [stored, stored, stored, None, stored, stored]
     for cells in [
         [db.retrieve(id)["x"] for id in range(1, 7)],
+        [columns(db, f"SELECT x FROM t WHERE _id = {id}")["x"][0] for id in range(1, 7)],
         [row["x"] for row in db.retrieve_all()],
         columns(db, "SELECT x FROM t")["x"],
     ]:
@@ -93,11 +101,85 @@ def test_new_columns_take_their_type_from_their_values(db):
     db.store_columnar({"a": [1, 2.5], "b": [None, None], "c": ["x", 1], "d": [None, True]})
     assert [db.get_column_dtype(name) for name in "abcde"] == ["Float64", "String", "String", "Bool", None]
     assert db.retrieve(3) == {"_id": 3, "city": None, "n": None, "a": 1.0, "b": None, "c": "x", "d": None}
+    db.store_columnar({"e": [b"a", [1, 2]]})
+    assert db.retrieve(6)["e"] == b"\1\2"
+
+
+@pytest.mark.parametrize("store", ["store", "store_one_memtable"])
+def test_a_row_meets_the_columns_as_they_are_now(db, path, store):
+    store = getattr(db, store)
+    for type, given in [("INT", 1), ("DOUBLE", 2.5), ("TEXT", "x")]:
+        in_another_process(path, f"db.execute('DROP TABLE t; CREATE TABLE t (n {type})')")
+        store({"n": given})
+        assert db.retrieve_all() == [{"_id": 1, "n": given}]
+
+
+def test_a_folder_that_was_made_anew_is_noticed(db, path):
+    def make_anew(type):
+        shutil.rmtree(os.path.dirname(path))
+        program = f"import _core; _core.VrelStorage({path!r}).execute('CREATE TABLE t (n {type})')"
+        subprocess.run([sys.executable, "-c", program], check=True)
+
+    make_anew("INT")
+    db.store({"n": 1})
+    epoch = db._stable_table_epoch()
+    make_anew("DOUBLE")
+    in_another_process(path, "db.store({'n': 1.5})")
+    assert db._stable_table_epoch() != epoch
+    db.store({"n": 2.5})
+    assert columns(db, "SELECT n FROM t") == {"n": [1.5, 2.5]}
+    make_anew("DOUBLE")
+    assert db.store_one_memtable({"n": 3.5}) == [1] and columns(db, "SELECT n FROM t") == {"n": [3.5]}
+
+
+def test_a_reader_that_cannot_write_the_lock_file_sees_changes_and_epochs(db, path):
+    folder = os.path.dirname(path)
+    program = """if True:
+        import _core, os, sys
+        os.chdir(sys.argv[1])
+        if os.getuid() == 0:
+            os.setuid(65534)
+        db = _core.VrelStorage("main.vrel")
+        db.use_table("t")
+        for _ in sys.stdin:
+            print(db._stable_table_epoch(), db.row_count(), flush=True)
+    """
+    with tempfile.TemporaryDirectory() as public:
+        os.chmod(public, 0o755)
+        shutil.copytree(folder, public, dirs_exist_ok=True)
+        db = VrelStorage(os.path.join(public, "main.vrel"))
+        db.use_table("t")
+        db.store({"n": 4})
+        os.chmod(os.path.join(public, "t.vrel.lock"), 0o444)
+        with subprocess.Popen([sys.executable, "-c", program, public], stdin=PIPE, stdout=PIPE, bufsize=0) as reader:
+
+            def ask():
+                reader.stdin.write(b"\n")
+                return reader.stdout.readline().split()
+
+            before, again = ask(), ask()
+            db.store({"n": 5})
+            after = ask()
+    assert before == again and before[0] != after[0] and (before[1], after[1]) == (b"3", b"4")
+
+
+@pytest.mark.parametrize("type", ["date", "timestamp"])
+def test_times_are_compared_with_floats(db, type):
+    db.create_table("times", {"at": type})
+    db.store_columnar({"at": [-2, 2, 3, None]})
+    for number in [2.0, 2.5, -1.5, 1e30, -math.inf, math.nan]:
+        for op, holds in {"<": lt, "<=": le, "=": eq, ">=": ge, ">": gt}.items():
+            found = db.retrieve_by_numeric_range_limit("at", op, number, 9, 0)["columns_dict"].get("at", [])
+            assert found == [at for at in [-2, 2, 3] if holds(at, number)]
 
 
 def test_few_distinct_values_share_their_objects(db):
     db.store_columnar({"city": ["left", "right"] * 500, "n": [1000, 2000] * 500})
     assert [len(set(map(id, cells))) for cells in columns(db, "SELECT city, n FROM t").values()] == [4, 4]
+    db.delete_all()
+    cities = ["sampled" if n % 100 == 0 else f"rare {n}" for n in range(25_600)]
+    db.store_columnar({"city": cities})
+    assert columns(db, "SELECT city FROM t") == {"city": cities}
 
 
 def test_stores_meet_defaults_and_constraints(path):
@@ -143,6 +225,7 @@ def test_stores_meet_defaults_and_constraints(path):
         ("execute_filtered_numeric_agg('SELECT MAX(n) - MIN(n) FROM t', 't', 'n', '>', 0)", None),
         ("execute_filtered_numeric_agg('SELECT SUM(n) FROM t GROUP BY city', 't', 'n', '>', 0)", None),
         ("execute_filtered_numeric_agg('SELECT SUM(m) FROM t', 't', 'n', '>', 0)", None),
+        ("execute_filtered_numeric_agg('SELECT SUM(city) FROM t', 't', 'n', '>', 0)", None),
         ("execute_pk('SELECT * FROM t WHERE _id = 1')", {"row": {"_id": 1, "city": "Oslo", "n": 2}}),
         ("execute_pk('SELECT n FROM t WHERE _id IN (2, 1, 2)')", {"columns_dict": {"n": [2, 3]}}),
         ("execute_pk('SELECT n FROM t WHERE _id IN (1, 9)')", None),
@@ -178,6 +261,7 @@ def test_every_sql_road_joins_the_transaction_and_no_other_method_does(db):
     assert db.delete_where("city = 'Rome'") == 1
     assert [row["city"] for row in db.query("n > 0")] == ["Oslo", "a;b", "c"]
     assert db.execute_pk("SELECT n FROM t WHERE _id = 1") == {"row": {"n": 9}}
+    assert columns(db, "SELECT n FROM t WHERE _id = 1") == {"n": [9]}
     assert (db.row_count(), db.retrieve(1)["n"]) == (2, 2)
     db.store({"city": "Bern"})
     assert db.execute("ROLLBACK") == EMPTY
@@ -240,6 +324,7 @@ def test_which_table_and_database_are_current(db, path):
     assert columns(db, "SELECT COUNT(*) AS c FROM default.t") == {"c": [2]}
     db.use_database_("DEFAULT")
     assert (db.list_databases_(), db.fast_row_count_for("t")) == (["default", "sales"], 2)
+    assert db.fast_row_count_for("sales.t") == 0
 
 
 def test_a_database_in_memory_leaves_no_file_and_ends_with_close(tmp_path, monkeypatch):
@@ -248,7 +333,8 @@ def test_a_database_in_memory_leaves_no_file_and_ends_with_close(tmp_path, monke
     db.create_table("t")
     db.use_database_("sales")
     db.create_table("u")
-    db.store({"n": 1})
+    db.store_columnar({"n": list(range(1000))})
+    assert 8_000 <= db.estimate_memory_bytes() <= 32_000
     assert (same.list_tables(), other.list_tables(), db.list_databases_()) == (["t"], [], ["default", "sales"])
     db.close()
     assert (same.list_tables(), db.list_tables(), os.listdir()) == ([], [], [])
@@ -288,6 +374,8 @@ def test_close_reports_what_it_cannot_save_and_keeps_it(db, path):
     db.store_one_memtable({"city": None, "n": 4})
     log = os.path.join(os.path.dirname(path), "t.vrel.wal")
     os.mkdir(log)
+    with pytest.raises(OSError, match="^Failed to flush buffered row: "):
+        db.store({"city": "Bern", "n": 5})
     with pytest.raises(OSError):
         db.close()
     os.rmdir(log)
@@ -301,7 +389,8 @@ def test_compression_is_chosen_while_a_table_is_empty(path):
     assert (db.get_compression(), db.set_compression("ZStandard")) == ("none", True)
     db.store_columnar({"s": [f"a text that repeats itself {i}" for i in range(100_000)]})
     assert db.estimate_memory_bytes() < 1_000_000
-    assert in_another_process(path, "db.get_compression(), db.retrieve(8)['s']") == ("zstd", "a text that repeats itself 7")
+    seen = in_another_process(path, "db.get_compression(), db.retrieve(8)['s']")
+    assert seen == ("zstd", "a text that repeats itself 7")
 
 
 def test_blobs_of_every_size(path):
@@ -312,7 +401,8 @@ def test_blobs_of_every_size(path):
         db.store({"b": blob})
     assert db.read_blobs("b", [3, -1, 1, 2, 4, 9]) == [blobs[2], None, blobs[0], blobs[1], None, None]
     assert db.read_blob_ranges("b", [1, 2, 3], [5, 99_999, 10**9], 3) == [b"sma", blobs[1][-1:], b""]
-    assert [info and info["mode"] for info in db.read_blob_infos("b", [1, 2, 3, 4])] == ["inline", "packed", "dedicated", None]
+    modes = [info and info["mode"] for info in db.read_blob_infos("b", [1, 2, 3, 4])]
+    assert modes == ["inline", "packed", "dedicated", None]
     assert db.read_blob_info("b", 1) == dict(mode="inline", length=10, checksum=zlib.crc32(blobs[0]), locator_length=10)
     assert db.read_blob_descriptor("b", 1) == b"VBLB\1\0" + struct.pack("<QII", 10, zlib.crc32(blobs[0]), 10) + blobs[0]
     db.replace(2, {"b": b"new"})
@@ -350,7 +440,7 @@ def test_processes_and_threads_share_a_table(db, path):
 def test_other_threads_run_while_one_waits_for_a_table(db, path):
     hold = "import fcntl, sys; f = open(sys.argv[1], 'r+'); fcntl.flock(f, fcntl.LOCK_EX); print(flush=True); input()"
     lock_file = os.path.join(os.path.dirname(path), "t.vrel.lock")
-    with subprocess.Popen([sys.executable, "-c", hold, lock_file], stdin=subprocess.PIPE, stdout=subprocess.PIPE) as holder:
+    with subprocess.Popen([sys.executable, "-c", hold, lock_file], stdin=PIPE, stdout=PIPE) as holder:
         holder.stdout.readline()
         writer = threading.Thread(target=db.store, args=[{"n": 4}])
         writer.start()
@@ -376,8 +466,53 @@ def test_a_forked_child_leaves_the_temporary_tables_of_its_parent(path):
     assert os.listdir(os.path.join(os.path.dirname(path), ".vrel_tmp")) == []
 
 
+BUSY_THREADS = """if True:
+    import _core, os, signal, sys, threading
+    sys.setswitchinterval(1e-4)
+    db = _core.VrelStorage("quorvane_memory:")
+    db.create_table("t")
+    db.store_columnar({"n": list(range(1000))})
+
+    def keep_busy(call):
+        begun = threading.Event()
+        def repeat():
+            while True:
+                begun.set()
+                call()
+        threading.Thread(target=repeat, daemon=True).start()
+        begun.wait()
+"""
+
+
+def test_a_child_forked_among_busy_threads_has_the_tables_in_memory():
+    program = f"""{BUSY_THREADS}
+    keep_busy(lambda: db.store({{"n": 1}}))
+    keep_busy(lambda: db.execute("SELECT SUM(n) FROM t"))
+    for _ in range(100):
+        if os.fork() == 0:
+            signal.alarm(30)
+            os._exit(db.store({{"n": 1}}) <= 1000)
+        assert os.wait()[1] == 0
+    """
+    subprocess.run([sys.executable, "-c", program], check=True)
+
+
+@pytest.mark.parametrize("statements", [1, 100_000])
+def test_the_process_ends_in_order_while_daemon_threads_work(statements):
+    program = f"""{BUSY_THREADS}
+    for _ in range(3):
+        keep_busy(lambda: db.execute("SELECT UPPER(CAST(n AS TEXT)) FROM t;" * {statements}))
+    print("done", end="")
+    sys.exit(7)
+    """
+    ended = subprocess.run([sys.executable, "-c", program], capture_output=True, text=True)
+    assert (ended.returncode, ended.stdout, ended.stderr) == (7, "done", "")
+
+
 @pytest.mark.sanitize
-@pytest.mark.parametrize("mischief", ["raise KeyError()", "empty(argument)", "db.close()", "db.execute('DROP TABLE IF EXISTS t')"])
+@pytest.mark.parametrize(
+    "mischief", ["raise KeyError()", "empty(argument)", "db.close()", "db.execute('DROP TABLE IF EXISTS t')"]
+)
 @pytest.mark.parametrize(
     "call",
     [

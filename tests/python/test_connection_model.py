@@ -135,8 +135,14 @@ class OneTable(RuleBasedStateMachine):
             assert answer["columns_dict"] == by_column(self.where(lambda row: row in found), ["s", "_id"])
             assert self.db.retrieve_projected(ids[0], ["n"])["columns_dict"] == by_column(found[:1], "n")
             assert self.db.execute_pk(f"SELECT * FROM t WHERE _id = {ids[0]}") == {"row": found[0]}
+            assert self.db.execute(f"SELECT * FROM t WHERE _id = {ids[0]}")["columns_dict"] == by_column(found[:1])
 
-    @rule(column=st.sampled_from("nx"), op=st.sampled_from(list(OPERATORS)), number=integers | cells["x"], skip=st.integers(0, 1))
+    @rule(
+        column=st.sampled_from("nx"),
+        op=st.sampled_from(list(OPERATORS)),
+        number=integers | cells["x"],
+        skip=st.integers(0, 1),
+    )
     def read_by_number(self, column, op, number, skip):
         found = self.where(lambda row: row[column] is not None and OPERATORS[op](row[column], number))
         page = found[skip : skip + 2]
@@ -151,7 +157,8 @@ class OneTable(RuleBasedStateMachine):
         found = self.where(lambda row: row["s"] == text)
         first = {"columns_dict": by_column(found[:1]), "rows_affected": 0} if found else None
         assert self.db.retrieve_first_by_string_eq_limit1("s", text) == first
-        assert self.db.retrieve_projected_by_string_eq_limit("s", text, ["n"], 9, 1)["columns_dict"] == by_column(found[1:10], "n")
+        later = self.db.retrieve_projected_by_string_eq_limit("s", text, ["n"], 9, 1)
+        assert later["columns_dict"] == by_column(found[1:10], "n")
         stream = self.db._execute_arrow_ipc(f"SELECT * FROM t WHERE s = '{text}'")
         assert pa.ipc.open_stream(stream).read_all().to_pylist() == found
 
