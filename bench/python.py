@@ -1,5 +1,6 @@
 """The methods of `VrelStorage` on a million rows."""
 
+import functools
 import itertools
 import sqlite3
 import threading
@@ -65,7 +66,9 @@ def measure_reads(bench, db, lite, duck):
         db._free_arrow_ffi(schema, array)
         return batch
 
-    bench.compare("all rows as Arrow data", to_arrow, {"duckdb": lambda: pa.table(duck.sql("SELECT * FROM t"))}, target=1.5)
+    bench.compare(
+        "all rows as Arrow data", to_arrow, {"duckdb": lambda: pa.table(duck.sql("SELECT * FROM t"))}, target=1.5
+    )
 
     small = [f"SELECT city, price FROM t WHERE _id BETWEEN {id} AND {id + 9}" for id in ids[:1000]]
     local = threading.local()
@@ -75,13 +78,14 @@ def measure_reads(bench, db, lite, duck):
             lambda: db.execute_batch(small),
             {"duckdb": lambda: list(pool.map(lambda text: pa.table(local.cursor.sql(text)), small))},
             target=3,
-            same=lambda ours, theirs: all(same_rows(pa.ipc.open_stream(a).read_all(), b) for a, b in zip(ours, theirs)),
+            same=lambda ours, theirs: all(map(same_rows, map(pa.ipc.open_stream, ours), theirs)),
         )
 
 
 def measure_writes(bench, db, lite, duck, columns):
     rows = [dict(zip(columns, row)) for row in itertools.islice(zip(*columns.values()), 200_000)]
     insert = "INSERT INTO w VALUES (:city, :price, :n, :name)"
+    insert_row = functools.partial(lite.execute, insert)
     peers = {"sqlite3": lite, "duckdb": duck}
 
     def start_empty(name):
@@ -92,13 +96,12 @@ def measure_writes(bench, db, lite, duck, columns):
             peers[name].execute("DROP TABLE IF EXISTS w")
             peers[name].execute(f"CREATE TABLE w ({COLUMNS})")
 
+    def same_totals(peer, table):
+        total = f"SELECT COUNT(*), SUM(n) FROM {table}"
+        return lambda *_: list(zip(*db._execute_pylist(total).values())) == peers[peer].execute(total).fetchall()
+
     def compare(question, ours, peer, theirs, target):
-        total = "SELECT COUNT(*), SUM(n) FROM w"
-
-        def same(*_):
-            return tuple(cell for [cell] in db._execute_pylist(total).values()) == peers[peer].execute(total).fetchone()
-
-        bench.compare(question, ours, {peer: theirs}, target, same=same, before=start_empty)
+        bench.compare(question, ours, {peer: theirs}, target, same=same_totals(peer, "w"), before=start_empty)
 
     def in_transaction(work):
         lite.execute("BEGIN")
@@ -125,21 +128,22 @@ def measure_writes(bench, db, lite, duck, columns):
     )
     compare(
         "100,000 x store_one_memtable",
-        lambda: each(lambda row: db.store_one_memtable(row), 100_000),
+        lambda: each(db.store_one_memtable, 100_000),
         "sqlite3",
-        lambda: in_transaction(lambda: each(lambda row: lite.execute(insert, row), 100_000)),
+        lambda: in_transaction(lambda: each(insert_row, 100_000)),
         target=2,
     )
     compare(
         "10,000 x store",
         lambda: each(db.store, 10_000),
         "sqlite3",
-        lambda: each(lambda row: lite.execute(insert, row), 10_000),
+        lambda: each(insert_row, 10_000),
         target=2,
     )
 
     db.use_table("t")
     ids = np.random.default_rng(9).permutation(ROWS)[:100_000].tolist()
+    update = "UPDATE t SET n = ? WHERE _id = ?"
     numbers = []
     turns = {"ours": itertools.count(), "sqlite3": itertools.count()}
 
@@ -149,9 +153,9 @@ def measure_writes(bench, db, lite, duck, columns):
     bench.compare(
         "update_numeric_by_id_batch, 100,000 ids",
         lambda: db.update_numeric_by_id_batch(ids, "n", numbers),
-        {"sqlite3": lambda: in_transaction(lambda: lite.executemany("UPDATE t SET n = ? WHERE _id = ?", zip(numbers, ids)))},
+        {"sqlite3": lambda: in_transaction(lambda: lite.executemany(update, zip(numbers, ids)))},
         target=5,
-        same=lambda *_: db._execute_pylist("SELECT SUM(n) AS n FROM t")["n"] == [*lite.execute("SELECT SUM(n) FROM t").fetchone()],
+        same=same_totals("sqlite3", "t"),
         before=choose_new_numbers,
     )
 
@@ -163,7 +167,8 @@ def run(bench):
     ids = db.store_columnar(columns)
 
     lite = sqlite3.connect(bench.directory / "peer.sqlite", isolation_level=None)
-    lite.executescript(f"PRAGMA journal_mode=WAL; PRAGMA synchronous=off; CREATE TABLE t (_id INTEGER PRIMARY KEY, {COLUMNS})")
+    lite.executescript("PRAGMA journal_mode=WAL; PRAGMA synchronous=off")
+    lite.execute(f"CREATE TABLE t (_id INTEGER PRIMARY KEY, {COLUMNS})")
     lite.execute("BEGIN")
     lite.executemany("INSERT INTO t VALUES (?, ?, ?, ?, ?)", zip(ids, *columns.values()))
     lite.execute("COMMIT")
