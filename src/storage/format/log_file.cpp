@@ -254,11 +254,13 @@ LogEnd read_log_records(std::string_view records, LogHeader header, FunctionRef<
   LogEnd end;
   if (record_starts_at(records, header, skip_to)) end.whole = skip_to;
   std::map<uint64_t, LogEnd::Open> open;
-  for (; auto record = parse_record(records.substr(end.whole), header); end.whole += record->size, ++end.records) {
+  while (std::optional<Record> record = parse_record(records.substr(end.whole), header)) {
+    size_t start = std::exchange(end.whole, end.whole + record->size);
+    ++end.records;
     uint64_t number = record->transaction.number;
     auto found = open.find(number);
     if (record->type == RecordType::begin) {
-      open[number] = {std::move(record->transaction), {}, end.whole};
+      open[number] = {std::move(record->transaction), {}, start};
     } else if (number == 0) {
       for (RowChange& change : record->changes) report(std::move(change));
     } else if (found == open.end()) {
