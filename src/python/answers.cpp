@@ -11,6 +11,7 @@
 #include <map>
 
 #include "python/values.h"
+#include "storage/format/segment.h"
 
 namespace quorvane::python {
 namespace {
@@ -41,6 +42,21 @@ class HandedOut {
 HandedOut<ArrowSchema> schemas;
 HandedOut<ArrowArray> arrays;
 
+/// Returns the name of a cell. Rows that are asked for one after the other share these objects, which are most of
+/// their memory. The interpreter lock guards them, and they are never destroyed, since they outlive the interpreter.
+Object name_of(const SingleRow& row, size_t cell) {
+  static SchemaPtr& schema = *new SchemaPtr;
+  static std::vector<Object>& names = *new std::vector<Object>;
+  if (schema != row.schema) {
+    names.assign(row.schema->columns.size() + 1, {});
+    schema = row.schema;
+  }
+  int column = row.columns[cell];
+  Object& name = column == kIdColumn ? names.back() : names[column];
+  if (!name) name = to_python(column == kIdColumn ? kIdColumnName : schema->columns[column].name);
+  return name;
+}
+
 }  // namespace
 
 Object columns_answer(const Object& columns, uint64_t rows_affected) {
@@ -49,13 +65,13 @@ Object columns_answer(const Object& columns, uint64_t rows_affected) {
 
 Object columns_answer(const SingleRow& row) {
   Dict columns;
-  for (size_t i = 0; i < row.cells.size(); ++i) columns.set(row.name(i), std::vector{value_to_py(row.cells[i])});
+  for (size_t i = 0; i < row.cells.size(); ++i) columns.set(name_of(row, i), std::vector{value_to_py(row.cells[i])});
   return columns_answer(columns);
 }
 
 Object Convert<SingleRow>::to(const SingleRow& row) {
   Dict cells;
-  for (size_t i = 0; i < row.cells.size(); ++i) cells.set(row.name(i), value_to_py(row.cells[i]));
+  for (size_t i = 0; i < row.cells.size(); ++i) cells.set(name_of(row, i), value_to_py(row.cells[i]));
   return cells;
 }
 

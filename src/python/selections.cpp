@@ -30,10 +30,6 @@ std::optional<std::vector<int>> find_columns(const TableSchema& schema, const st
   return positions;
 }
 
-std::string_view SingleRow::name(size_t cell) const {
-  return columns[cell] == kIdColumn ? kIdColumnName : schema->columns[columns[cell]].name;
-}
-
 std::optional<SingleRow> read_row(const Snapshot& snapshot, RowId id, const std::vector<std::string>* names) {
   std::optional<RowPlace> place = snapshot.locate(id);
   auto columns = find_columns(*snapshot.schema, names);

@@ -21,8 +21,6 @@ struct SingleRow {
   SchemaPtr schema;
   std::vector<int> columns;
   std::vector<Value> cells;
-
-  std::string_view name(size_t cell) const;
 };
 
 /// Returns nothing if the row or a column is missing.
