@@ -487,7 +487,7 @@ BUSY_THREADS = """if True:
 def test_a_child_forked_among_busy_threads_has_the_tables_in_memory():
     program = f"""{BUSY_THREADS}
     keep_busy(lambda: db.store({{"n": 1}}))
-    keep_busy(lambda: db.execute("SELECT SUM(n) FROM t"))
+    keep_busy(lambda: (db.store_one_memtable({{"n": 1}}), db.row_count()))
     for _ in range(100):
         if os.fork() == 0:
             signal.alarm(30)
@@ -497,11 +497,13 @@ def test_a_child_forked_among_busy_threads_has_the_tables_in_memory():
     subprocess.run([sys.executable, "-c", program], check=True)
 
 
-@pytest.mark.parametrize("statements", [1, 100_000])
+@pytest.mark.parametrize("statements", [1, 20_000])
 def test_the_process_ends_in_order_while_daemon_threads_work(statements):
-    program = f"""{BUSY_THREADS}
-    for _ in range(3):
-        keep_busy(lambda: db.execute("SELECT UPPER(CAST(n AS TEXT)) FROM t;" * {statements}))
+    linger_after_destructors = "import ctypes; c = ctypes.CDLL(None); c.__cxa_atexit(c.usleep, 200_000, None)"
+    program = f"""{linger_after_destructors}\n{BUSY_THREADS}
+    text = "SELECT UPPER(CAST(n AS TEXT)) FROM t;"
+    db.execute(text)
+    keep_busy(lambda: db.execute(text * {statements}))
     print("done", end="")
     sys.exit(7)
     """
