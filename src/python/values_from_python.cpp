@@ -130,12 +130,16 @@ std::string converted_to_float32(PyObject* array, const Target& target) {
   refuse_type("a numpy array of anything but numbers", target);
 }
 
-/// Tells an array from one without dimensions, which stands for one number.
 bool is_numpy_array(PyObject* object) {
-  if (!type_name(object).ends_with("ndarray") && type_name(object) != "memmap") return false;
-  if (PyObject_Length(object) >= 0) return true;
+  return type_name(object).ends_with("ndarray") || type_name(object) == "memmap";
+}
+
+/// Returns the one value of an array without dimensions, or no object.
+Object scalar_in(PyObject* array) {
+  if (PyObject_Length(array) >= 0) return {};
   forget_misfit();
-  return false;
+  Object scalar(PyObject_GetItem(array, Object(PyTuple_New(0)).get()));
+  return is_numpy_array(scalar.get()) ? Object() : scalar;
 }
 
 Value read_numpy_array(PyObject* array, const Target& target) {
@@ -183,7 +187,10 @@ Value classify(PyObject* object, const Target& target) {
     return Value::binary(from_python<Bytes>(object).bytes);
   }
   if (is_bool(object)) return Value::boolean(from_python<bool>(object));
-  if (is_numpy_array(object)) return read_numpy_array(object, target);
+  if (is_numpy_array(object)) {
+    Object scalar = scalar_in(object);
+    return scalar ? classify(scalar.get(), target) : read_numpy_array(object, target);
+  }
   if (Object integer = as_index(object)) return read_integer(integer.get(), target);
   if (auto number = as_float(object)) return Value::float64(*number);
   refuse_type(type_name(object), target);

@@ -112,6 +112,7 @@ def test_a_sub_interpreter_is_refused():
         ("db.store({1: 1})", TypeError, "expected str as the name of a column, got int"),
         ("db.store({'n': datetime.datetime.now()})", TypeError, "datetime.datetime in column 'n'"),
         ("db.store({'n': np.datetime64('2024', 'ns')})", TypeError, "numpy.datetime64 in column 'n'"),
+        ("db.store({'n': np.array(1, dtype='M8[ns]')})", TypeError, "numpy.datetime64 in column 'n'"),
         ("db.store({'v': np.array([1j, 2])})", TypeError, "a numpy array of anything but numbers in column 'v'"),
         ("db.store({'v': [np.complex64(1j), 2]})", TypeError, "a list with numpy.complex64 in it in column 'v'"),
         ("db.store({'v': np.ma.array([1, 2])})", TypeError, "MaskedArray in column 'v'"),
