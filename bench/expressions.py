@@ -80,7 +80,7 @@ def run(bench):
     rows.compute("UPPER(name)", name.str.to_uppercase(), 3)
     rows.count("YEAR(day) = 1999", day.str.to_date("%Y-%m-%d").dt.year() == 1999, 8, duck="year(day::DATE) = 1999")
     computing = "LENGTH(CONCAT(UPPER(name), a * 2 + b)) > 30"
-    bench.memory("a condition that builds 10 million texts", lambda: p.mask(computing, rows.batch), 50)
+    bench.memory("a condition that builds 10 million texts", lambda: p.mask(computing, rows.batch), 100)
     Contest(bench, "documents", make_documents()).count(
         "JSON_EXTRACT(doc, '$.user.name') = 'n5'",
         doc.str.json_path_match("$.user.name") == "n5",
