@@ -1,5 +1,5 @@
-// A vector for large scratch memory. It draws on Arrow's pool, which keeps its pages from one query
-// to the next, and growing it leaves numbers uninitialised.
+// A vector for large scratch memory. Up to 256 MB of its pages stay mapped from one query to the next,
+// and growing it leaves numbers uninitialised.
 #pragma once
 
 #include <cstddef>

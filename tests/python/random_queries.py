@@ -188,8 +188,9 @@ class Queries:
         body, columns = self.subquery(outer, depth)
         left = self.pick(*outer)
         item = self.column(columns, left.kind) or self.pick(*columns)
-        tail = self.pick("", "", "", " GROUP BY {0} HAVING COUNT(*) > 1", " ORDER BY {1} LIMIT 2", " ORDER BY {1} OFFSET 1")
-        select = sql("SELECT {}{} {}{}", "DISTINCT " * self.chance(0.1), item, body, sql(tail, item, self.sort_key(item)))
+        tails = " GROUP BY {0} HAVING COUNT(*) > 1", " ORDER BY {1} LIMIT 2", " ORDER BY {1} OFFSET 1"
+        tail = sql(self.pick("", "", "", *tails), item, self.sort_key(item))
+        select = sql("SELECT {}{} {}{}", "DISTINCT " * self.chance(0.1), item, body, tail)
         if form == "in" and item.kind == left.kind != "nan":
             return sql("{} {}IN ({})", left, negated, select, theirs="{1}COALESCE({0} IN ({2}), FALSE)")
         return sql("{}EXISTS ({})", negated, select)
@@ -297,7 +298,8 @@ class Queries:
 
     def lateral_view(self, source, text):
         label = next(self.labels)
-        ours, theirs = self.pick(("EXPLODE(SPLIT({1}, ' '))", "string_split({1}, ' ')"), ("STACK(2, {1}, 'z')", "[{1}, 'z']"))
+        views = ("EXPLODE(SPLIT({1}, ' '))", "string_split({1}, ' ')"), ("STACK(2, {1}, 'z')", "[{1}, 'z']")
+        ours, theirs = self.pick(*views)
         ours, theirs = f"{{0}} LATERAL VIEW {ours} {label} AS word", f"{{0}}, UNNEST({theirs}) {label}(word)"
         word = sql("{}.word", label, kind="text")
         return Relation(sql(ours, source.text, text, theirs=theirs), [*source.columns, word])
@@ -384,7 +386,8 @@ class Queries:
         order = keys + [self.value(source.columns, self.pick("int", "text"), 1) for _ in range(2)] + source.unique
         order = joined([self.sort_key(sql("({})", key)) for key in order if "." in key.ours])
         label = first.unique[0].ours.removesuffix(".id")
-        items = self.pick(sql("{}.*, 1", label), sql("DISTINCT ON ({}) {}", joined(keys), joined(self.some(source.columns, 3))))
+        first_of_each = sql("DISTINCT ON ({}) {}", joined(keys), joined(self.some(source.columns, 3)))
+        items = self.pick(sql("{}.*, 1", label), first_of_each)
         limit = self.pick("", " LIMIT 4", " LIMIT 3 OFFSET 2")
         return Relation(sql("SELECT {} FROM {} ORDER BY {}{}", items, source.text, order, limit), [], ordered=True)
 

@@ -141,6 +141,7 @@ NUMBERS = ["narrow", "wide", "unsigned", "float"]
 KEY_PAIRS = [([a], [b]) for a, b in itertools.product(NUMBERS, repeat=2)]
 KEY_PAIRS += [([kind], [kind]) for kind in ["many", "names", "boolean", "date", "bytes", "null"]]
 KEY_PAIRS += [(["coded"], ["text"]), (["text", "small"], ["coded", "float"]), (["text"], ["narrow"]), ([], [])]
+SIDES = [([20, 0, 5], [30, 20]), ([20, 5], [30, 20, 1]), ([40], [3]), ([0], [4]), ([4], [0])]
 
 
 @pytest.mark.parametrize(("left_kinds", "right_kinds"), KEY_PAIRS, ids="-".join)
@@ -151,7 +152,7 @@ def test_joins_match_as_equality_does_and_keep_the_order_of_rows(left_kinds, rig
     def match(a, b):
         return all(a[i] is not None and a[i] == b[i] for i in keys)
 
-    for left_sizes, right_sizes in [([20, 0, 5], [30, 20]), ([20, 5], [30, 20, 1]), ([40], [3]), ([0], [4]), ([4], [0])]:
+    for left_sizes, right_sizes in SIDES:
         left, lefts = table(rng, [*left_kinds, "many"], left_sizes)
         right, rights = table(rng, [*right_kinds, "names"], right_sizes)
         nulls = (None,) * (len(keys) + 1)
@@ -171,7 +172,7 @@ def test_joins_match_as_equality_does_and_keep_the_order_of_rows(left_kinds, rig
             assert_same(p.join_rows(kind, left, right, list(keys)), rows)
 
 
-@pytest.mark.parametrize("kinds", [["wide"], ["float"], ["many"], ["coded", "narrow"], ["vector", "boolean"]], ids="-".join)
+@pytest.mark.parametrize("kinds", [["wide"], ["float"], ["many"], ["coded", "narrow"], ["vector", "boolean"]], ids=str)
 @pytest.mark.parametrize("seed", range(4))
 def test_set_operations_take_null_for_a_value(kinds, seed):
     rng = random.Random(seed)

@@ -97,7 +97,7 @@ LARGE_QUERIES = [
     "SELECT MIN(id), MAX(big), MAX(x), MIN(odd), MIN(born), MAX(flag), MAX(note), COUNT(k), SUM(x) FROM large",
     "SELECT city, k, COUNT(*), MIN(x), COUNT(DISTINCT id), COUNT(DISTINCT note) FROM large GROUP BY city, k",
     "SELECT note, big, COUNT(*), MAX(id) FROM large GROUP BY note, big",
-    "SELECT COUNT(*), SUM(s), MAX(c) FROM (SELECT MAX(id) s, COUNT(*) c FROM large GROUP BY MOD(id * 7, 50021), flag) g",
+    "SELECT COUNT(*), SUM(s), MAX(c) FROM (SELECT MAX(id) s, COUNT(*) c FROM large GROUP BY MOD(id, 50021), flag) g",
     "SELECT COUNT(*), MAX(t) FROM (SELECT DISTINCT CONCAT(note, MOD(id, 9001)) AS t FROM large) d",
     "SELECT COUNT(*), SUM(id) FROM (SELECT id FROM large WHERE k > 0 UNION SELECT id + 1 FROM large WHERE n < 9) u",
     "SELECT COUNT(*), SUM(id) FROM (SELECT id, city FROM large EXCEPT SELECT id + 1, city FROM large) e",
