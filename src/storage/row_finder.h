@@ -16,11 +16,14 @@ class RowFinder {
 
   /// Answers as `Snapshot::locate` does.
   std::optional<RowPlace> locate(RowId id) {
-    if (uint64_t row = number_of(id) - first_id_; row < rows_ && !(deleted_ && get_bit(deleted_, row)))
-      return RowPlace{segment_, static_cast<uint32_t>(row)};
-    std::optional<RowPlace> place = table_.locate(id);
-    if (place) move_to(place->segment);
-    return place;
+    uint64_t row = number_of(id) - first_id_;
+    if (row >= rows_ || (deleted_ && get_bit(deleted_, row))) [[unlikely]] {
+      std::optional<RowPlace> place = table_.locate(id);
+      if (!place) return std::nullopt;
+      move_to(place->segment);
+      row = place->row;
+    }
+    return RowPlace{segment_, static_cast<uint32_t>(row)};
   }
 
  private:
