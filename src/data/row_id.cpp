@@ -1,12 +1,9 @@
 #include "data/row_id.h"
 
-#include <algorithm>
+#include "base/sorted.h"
 
 namespace quorvane {
 
-void sort_and_drop_repeats(RowIds& ids) {
-  if (!std::ranges::is_sorted(ids)) std::ranges::sort(ids);
-  ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
-}
+void sort_and_drop_repeats(RowIds& ids) { ids = sorted_without_repeats(std::move(ids)); }
 
 }  // namespace quorvane

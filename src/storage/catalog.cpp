@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/error.h"
+#include "base/sorted.h"
 #include "storage/format/catalog_file.h"
 #include "storage/format/schema_block.h"
 #include "storage/format/schema_registry.h"
@@ -12,11 +13,6 @@ namespace quorvane {
 namespace {
 
 Sync sync_for(const Work& work) { return Sync(work.durability != Durability::fast); }
-
-void sort_and_drop_repeats(std::vector<std::string>& names) {
-  std::ranges::sort(names);
-  names.erase(std::unique(names.begin(), names.end()), names.end());
-}
 
 bool is_damaged(FunctionRef<void()> read) {
   try {
@@ -37,8 +33,7 @@ std::vector<std::string> scan_table_files(const Path& directory) {
     file.resize(file.size() - kTableExtension.size());
     if (is_table_name(file)) names.push_back(std::move(file));
   }
-  sort_and_drop_repeats(names);
-  return names;
+  return sorted_without_repeats(std::move(names));
 }
 
 Catalog::Catalog(const Path& directory, bool in_memory) : directory_(directory), in_memory_(in_memory) {}
@@ -55,7 +50,7 @@ void Catalog::refresh() {
 
   std::vector<std::string> names = generation == 0 ? scan_table_files(directory_) : CatalogFile(*file_).names();
   std::erase_if(names, std::not_fn(is_table_name));
-  sort_and_drop_repeats(names);
+  names = sorted_without_repeats(std::move(names));
   if (generation != 0 || names != names_) ++version_;
   names_ = std::move(names);
   generation_ = generation;
