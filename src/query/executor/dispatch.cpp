@@ -2,6 +2,7 @@
 
 #include "base/at_exit.h"
 #include "base/error.h"
+#include "data/storage_error.h"
 #include "query/executor/select/query.h"
 #include "query/executor/statements/statements.h"
 #include "query/executor/variables.h"
@@ -29,7 +30,7 @@ ExecutionResult execute_drop_table(const sql::DropTable& statement, QueryContext
   TableRef table = context.session.resolve(statement.table);
   TablePtr known = context.transaction ? table.database->find_table(table.name) : nullptr;
   if (!context.session.drop_table(table, context) && !statement.if_exists)
-    throw Error{ErrorKind::not_found, "Table '", statement.table, "' does not exist"};
+    throw table_does_not_exist(statement.table);
   if (known) context.transaction->forget(known);
   return ExecutionResult::count(0);
 }
