@@ -29,8 +29,7 @@ ExecutionResult execute_multi_insert(const sql::HiveMultiInsert& statement, Quer
 ExecutionResult execute_drop_table(const sql::DropTable& statement, QueryContext& context) {
   TableRef table = context.session.resolve(statement.table);
   TablePtr known = context.transaction ? table.database->find_table(table.name) : nullptr;
-  if (!context.session.drop_table(table, context) && !statement.if_exists)
-    throw table_does_not_exist(statement.table);
+  if (!context.session.drop_table(table, context) && !statement.if_exists) throw table_does_not_exist(statement.table);
   if (known) context.transaction->forget(known);
   return ExecutionResult::count(0);
 }

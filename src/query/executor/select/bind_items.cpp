@@ -30,9 +30,9 @@ bool only_counts_table(const sql::SelectStatement& statement) {
 void SelectBinder::bind_items(const sql::SelectStatement& statement, ColumnsBy columns_by) {
   columns_by_ = columns_by;
   has_windows_ = std::ranges::any_of(statement.columns, calls_window);
-  auto aggregates = [](const sql::SelectColumn& item) { return calls_aggregate(item, true); };
+  auto aggregates = [&](const sql::SelectColumn& item) { return calls_aggregate(item, select_->grouping.has_value()); };
   bool only_aggregates_show =
-      select_->grouping && statement.group_by.empty() && std::ranges::any_of(statement.columns, aggregates);
+      columns_by == ColumnsBy::name && statement.group_by.empty() && std::ranges::any_of(statement.columns, aggregates);
   bool compares_rows = statement.distinct && !statement.distinct_on;
   bool lone = statement.columns.size() == 1 && columns_by == ColumnsBy::name && !compares_rows;
 
@@ -42,6 +42,8 @@ void SelectBinder::bind_items(const sql::SelectStatement& statement, ColumnsBy c
     if (only_aggregates_show && !aggregates(item) && !calls_window(item))
       for (size_t i = first; i < items_.size(); ++i) items_[i].shown = false;
   }
+  // A star hides `_id` only if that leaves it something to show.
+  if (items_.empty() && statement.columns.front().is<sql::All>()) bind_item(statement.columns.front(), true);
 }
 
 void SelectBinder::bind_item(const sql::SelectColumn& item, bool lone) {

@@ -166,7 +166,10 @@ SelectPtr bind_with_body(const WithQuery& query, Surroundings surroundings) {
     throw Error{ErrorKind::invalid_data, "CTE body must return a result set: '", cte.name, "' is no query"};
   surroundings.with = query.earlier;
   if (recurses(cte)) return bind_recursion(cte, surroundings);
-  std::shared_ptr<BoundSelect> select = bind_query(*cte.body, surroundings);
+  // Names count the items of a list, but the columns of a lone star as it shows them anywhere.
+  auto* body = cte.body->as<sql::SelectStatement>();
+  bool names_items = !cte.column_aliases.empty() && body && body->columns.size() > 1;
+  auto select = bind_query(*cte.body, surroundings, names_items ? ColumnsBy::position : ColumnsBy::name);
   rename_columns(select->output, cte);
   return select;
 }

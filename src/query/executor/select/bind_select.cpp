@@ -118,7 +118,9 @@ SortKey SelectBinder::bind_sort_key(const sql::OrderByClause& key, Clause clause
       auto aggregate = bind_aggregate_key(*key.expr);
       return aggregate ? *aggregate : bind_slot(*key.expr, clause, Place::sort_key);
     }
-    if (key.position == 0 || key.position > items_.size() || items_[key.position - 1].column.slot == kUnbound)
+    // Inside OVER a number is a constant, which makes all rows peers.
+    if (clause == Clause::inside_window) return slots().computing(make_constant(Value::int64(0)));
+    if (key.position == 0 || key.position > items_.size())
       throw unknown_column(Place::sort_key, std::to_string(key.position));
     return items_[key.position - 1].column.slot;
   };
@@ -211,8 +213,8 @@ BoundPtr SelectBinder::find_column(const sql::Name& name, Clause clause) {
 std::optional<BoundPtr> SelectBinder::find_qualified(const sql::Name& name, LabelFit fit, Clause clause) {
   auto outside = [&] { return surroundings_.outer ? surroundings_.outer(name, fit) : std::nullopt; };
   auto own = columns_.find(name, fit);
-  if (fit != LabelFit::only_source) return own ? read_column(*own, clause) : outside();
-  // A qualifier that fits nowhere means the outer query before it is ignored.
+  if (fit <= LabelFit::similar_label) return own ? read_column(*own, clause) : outside();
+  // A qualifier that is no label here means the outer query first.
   if (auto found = outside()) return found;
   return own && *own ? std::optional(read_column(*own, clause)) : std::nullopt;
 }

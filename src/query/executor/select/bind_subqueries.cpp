@@ -22,7 +22,7 @@ bool treats_keys_apart(const BoundSelect& select) {
 BoundPtr SelectBinder::bind_subquery(const sql::SelectStatement& statement, SubqueryUse use, Clause clause,
                                      BoundPtr tested, bool negated) {
   auto inner = enter_subquery(clause);
-  inner->bind(statement, ColumnsBy::name);
+  inner->bind(statement, ColumnsBy::position);
   return finish_subquery(*inner, statement, {use, {}, std::move(tested), negated});
 }
 
@@ -133,7 +133,7 @@ CorrelatedSubquery::Repeated SelectBinder::repeat(const sql::SelectStatement& st
       return std::nullopt;
     };
     BoundQuery query;
-    query.select = bind_select(statement, {memo, &query.slots, with, std::move(outer), true});
+    query.select = bind_select(statement, {memo, &query.slots, with, std::move(outer), true}, ColumnsBy::position);
     return query;
   };
   return repeated;

@@ -10,8 +10,8 @@
 
 namespace quorvane {
 
-/// Says how the columns of a result are told apart. By position, a column that is listed twice comes twice, and a
-/// lone star leaves out `_id` as all other stars do.
+/// Says how the columns of a result are told apart. By position, every item takes its place: a column that is listed
+/// twice, and a plain item beside aggregates without groups. A lone star then leaves out `_id` as all other stars do.
 enum class ColumnsBy { name, position };
 
 /// Tells whether the statement is a query, with nothing but queries in its WITH.

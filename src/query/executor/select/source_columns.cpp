@@ -11,8 +11,8 @@ namespace {
 bool fits(const NamedSource& source, std::string_view qualifier, LabelFit fit) {
   if (fit == LabelFit::label) return source.label == qualifier;
   auto without_database = [](std::string_view name) { return name.substr(name.rfind('.') + 1); };
-  return equals_ignoring_case(source.label, qualifier) ||
-         equals_ignoring_case(without_database(source.table), without_database(qualifier));
+  const std::string& name = fit == LabelFit::similar_label ? source.label : source.table;
+  return equals_ignoring_case(without_database(name), without_database(qualifier));
 }
 
 }  // namespace

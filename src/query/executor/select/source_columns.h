@@ -13,11 +13,13 @@ namespace quorvane {
 /// Says how well a qualifier must fit a source. A worse fit counts only where no query around has a better one.
 enum class LabelFit {
   label,
-  table_name,   // The name behind an alias or behind a database, or either in another letter case.
-  only_source,  // Any qualifier will do if there is just one source.
+  similar_label,  // It differs in letter case or in the database in front.
+  table_name,     // It is the name behind an alias.
+  only_source,    // Any qualifier will do if there is just one source.
 };
 
-inline constexpr LabelFit kFitsFromBestToWorst[] = {LabelFit::label, LabelFit::table_name, LabelFit::only_source};
+inline constexpr LabelFit kFitsFromBestToWorst[] = {LabelFit::label, LabelFit::similar_label, LabelFit::table_name,
+                                                    LabelFit::only_source};
 
 struct NamedSource {
   std::string label = {};
