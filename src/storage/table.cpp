@@ -9,6 +9,20 @@
 #include "storage/table_writer.h"
 
 namespace quorvane {
+namespace {
+
+/// Waits only briefly. The caller may hold the lock of a table that it writes, so these locks may come out of order,
+/// and their holder may be waiting for that one.
+void try_to_lock(std::optional<TableLocks>& locks, std::span<const TablePtr> tables, const Work& work) {
+  Work brief{.lock_deadline = Deadline::clock::now() + std::chrono::milliseconds(20), .durability = work.durability};
+  try {
+    locks.emplace(std::vector(tables.begin(), tables.end()), brief);
+  } catch (const Error& error) {
+    if (error.kind() != ErrorKind::would_block) throw;
+  }
+}
+
+}  // namespace
 
 Table::Table(DatabasePtr database, Catalog& catalog, std::string name, const Path& path)
     : database_(std::move(database)),
@@ -109,9 +123,10 @@ void Table::set_auto_flush(AutoFlush limits) {
 
 std::vector<SnapshotPtr> snapshots_together(std::span<const TablePtr> tables, Work& work) {
   constexpr int kTriesWithoutLocks = 8;
-  std::optional<TableLocks> locks;
-  for (int tries = 0;; ++tries) {
-    if (tries == kTriesWithoutLocks) locks.emplace(std::vector(tables.begin(), tables.end()), work);
+  for (int tries = 1;; ++tries) {
+    work.check_cancelled();
+    std::optional<TableLocks> locks;
+    if (tries % kTriesWithoutLocks == 0) try_to_lock(locks, tables, work);
     std::vector<SnapshotPtr> snapshots;
     for (const TablePtr& table : tables) snapshots.push_back(table->snapshot());
     auto is_current = [](const TablePtr& table, const SnapshotPtr& snapshot) { return table->is_current(*snapshot); };
