@@ -23,10 +23,9 @@ find_package(TBB REQUIRED)
 find_package(ZLIB REQUIRED)
 find_package(nlohmann_json REQUIRED)
 find_library(RE2 re2 REQUIRED)
-find_library(ROARING roaring REQUIRED)
 find_library(SIMDJSON simdjson REQUIRED)
 
 add_library(libraries INTERFACE)
 target_include_directories(libraries SYSTEM INTERFACE ${PYARROW_DIRECTORY}/include)
-target_link_libraries(libraries INTERFACE ${ARROW_LIBRARIES} ${RE2} ${ROARING} ${SIMDJSON} ICU::uc OpenSSL::Crypto
+target_link_libraries(libraries INTERFACE ${ARROW_LIBRARIES} ${RE2} ${SIMDJSON} ICU::uc OpenSSL::Crypto
                       TBB::tbb ZLIB::ZLIB nlohmann_json::nlohmann_json)
