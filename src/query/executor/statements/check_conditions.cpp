@@ -7,6 +7,7 @@
 #include <ranges>
 
 #include "query/executor/expressions/bind.h"
+#include "query/executor/expressions/branches.h"
 #include "query/executor/expressions/evaluate.h"
 #include "query/parser/parse.h"
 #include "query/parser/tokens.h"
@@ -54,11 +55,26 @@ std::optional<int64_t> first_false(const BoundExpr& condition, const BatchScope&
   return rows[row];
 }
 
+template <class... Tests>
+const sql::Name* column_tested(const sql::SqlExpr& test) {
+  const sql::Name* column = nullptr;
+  ((column = test.is<Tests>() ? &test.as<Tests>()->column : column), ...);
+  return column;
+}
+
+/// In a WHERE, IN, LIKE and REGEXP are false for a NULL text. Here that would make the column NOT NULL, so they are NULL.
+BoundPtr bind_test_of_column(const sql::SqlExpr& test, std::span<const ScopeColumn> columns, Work& work) {
+  const sql::Name* column = column_tested<sql::In, sql::Like, sql::Regexp>(test);
+  if (!column) return nullptr;
+  BoundPtr has_value = bind_condition(*sql::make_expr(sql::IsNull{*column, true}), columns, {}, work);
+  return make_case({has_value}, {bind_condition(test, columns, {}, work)});
+}
+
 BoundPtr bind_check(const sql::SqlExpr& written, std::span<const ScopeColumn> columns, Work& work) {
-  Around around{.outside = [](const sql::SqlExpr& part) -> BoundPtr {
+  Around around{.outside = [&](const sql::SqlExpr& part) {
     if (part.is<sql::InSubquery>() || part.is<sql::ExistsSubquery>() || part.is<sql::ScalarSubquery>())
       throw Error{ErrorKind::invalid_input, "it can read only its own row, not a subquery"};
-    return nullptr;
+    return bind_test_of_column(part, columns, work);
   }};
   bool is_flag =
       sql::without_parens(written).is<sql::Column>() && !columns.empty() && kind_of(*columns[0].type) == Kind::boolean;
