@@ -1,5 +1,7 @@
 #include "query/executor/statements/assignments.h"
 
+#include <algorithm>
+
 #include "data/fit.h"
 #include "storage/format/segment.h"
 
@@ -22,10 +24,10 @@ std::optional<Value> literal_of(const sql::SqlExpr& written) {
 }
 
 std::optional<Assignment> from_column(int target, const sql::Name& name, const TableSchema& schema,
-                                      ExcludedRow excluded) {
+                                      const TargetColumns& excluded) {
   std::optional<int> source = schema.column_index_by_name(name.column);
   if (equals_ignoring_case(name.table, "excluded")) {
-    if (!source || excluded == ExcludedRow::unknown) return std::nullopt;
+    if (!source || !std::ranges::count(excluded, &schema.columns[*source])) return std::nullopt;
     return Assignment{target, Assignment::ExcludedCell{*source}};
   }
   if (!source && name.column != kIdColumnName) return std::nullopt;
@@ -34,7 +36,7 @@ std::optional<Assignment> from_column(int target, const sql::Name& name, const T
 
 }  // namespace
 
-BoundAssignments bind_assignments(const sql::Assignments& written, const TableSchema& schema, ExcludedRow excluded) {
+BoundAssignments bind_assignments(const sql::Assignments& written, const TableSchema& schema, const TargetColumns& excluded) {
   BoundAssignments bound;
   for (const auto& [name, expr] : written) {
     if (name == kIdColumnName) throw Error{ErrorKind::invalid_input, "UPDATE cannot assign to internal _id"};

@@ -7,6 +7,7 @@
 
 #include "base/error.h"
 #include "data/schema.h"
+#include "query/executor/statements/insert_columns.h"
 #include "query/tree/statement.h"
 
 namespace quorvane {
@@ -31,9 +32,7 @@ struct BoundAssignments {
   std::optional<Error> refusal;
 };
 
-enum class ExcludedRow : bool { unknown, known };
-
-/// Throws if a column cannot be assigned or a literal doesn't fit it.
-BoundAssignments bind_assignments(const sql::Assignments&, const TableSchema&, ExcludedRow);
+/// Throws if a column cannot be assigned or a literal doesn't fit it. `excluded` has the columns that EXCLUDED may name.
+BoundAssignments bind_assignments(const sql::Assignments&, const TableSchema&, const TargetColumns& excluded = {});
 
 }  // namespace quorvane

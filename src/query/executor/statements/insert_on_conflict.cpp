@@ -27,13 +27,12 @@ class Upsert {
   Upsert(const sql::InsertOnConflict& statement, const Snapshot& table, QueryContext& context)
       : table_(table),
         schema_(*table.schema),
-        offered_(
-            with_defaults(rows_of_values(statement.values, target_columns(statement.columns, schema_), context.now),
-                          schema_, context.now)),
+        targets_(target_columns(statement.columns, schema_)),
+        offered_(with_defaults(rows_of_values(statement.values, targets_, context.now), schema_, context.now)),
         key_columns_(conflict_columns(statement.conflict_columns)),
         work_(context) {
     for (const Column& column : schema_.columns) offered_columns_.push_back(offered_->GetColumnByName(column.name));
-    if (statement.do_update) update_ = bind_assignments(*statement.do_update, schema_, ExcludedRow::known);
+    if (statement.do_update) update_ = bind_assignments(*statement.do_update, schema_, targets_);
   }
 
   PlannedChange plan() {
@@ -176,6 +175,7 @@ class Upsert {
 
   const Snapshot& table_;
   const TableSchema& schema_;
+  const TargetColumns targets_;
   const BatchPtr offered_;
   std::vector<ArrayPtr> offered_columns_;  // Follows the schema; null for a column that is left out.
   const std::vector<int> key_columns_;
