@@ -6,7 +6,7 @@
 namespace quorvane {
 namespace {
 
-static_assert(sizeof(LockWords) == 56 && std::atomic<uint64_t>::is_always_lock_free);
+static_assert(sizeof(LockWords) == 64 && std::atomic<uint64_t>::is_always_lock_free);
 
 Path lock_file_path(const Path& table) { return beside(table, ".lock"); }
 

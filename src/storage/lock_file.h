@@ -1,7 +1,8 @@
-// "{table file}.lock": the lock that a table's writers take, and seven words that all processes share.
+// "{table file}.lock": the lock that a table's writers take, and eight words that all processes share.
 //
 //   u64 epoch, u64 highest id given out, u64 life, u64 activity, i64 highest AUTOINCREMENT number reserved,
-//   u64 version of the catalog of indexes, u64 1 once a foreign key has referred to the table
+//   u64 version of the catalog of indexes, u64 1 once a foreign key has referred to the table,
+//   u64 the life that began with the last CREATE or DROP
 //
 // The file is never cut, replaced or removed, and the words change only through atomic operations on a shared mapping.
 // Where there is no usable file, as in memory or in a read-only folder, the words belong to this process.
@@ -31,6 +32,7 @@ struct LockWords {
   std::atomic<int64_t> reserved_numbers = 0;
   std::atomic<uint64_t> index_version = 0;  // It is odd while the catalog is being replaced.
   std::atomic<uint64_t> is_referenced = 0;
+  std::atomic<uint64_t> first_life = 0;
 };
 
 class LockFile {
@@ -43,6 +45,8 @@ class LockFile {
   /// Returns a count of this lock file, made to differ from those of lock files that had this path before.
   uint64_t made_distinct(uint64_t count) const { return count + (generation_ << 48); }
   uint64_t life() const { return made_distinct(words().life); }
+  /// Tells whether the table that had this life is gone, also if a new one has its name. TRUNCATE doesn't count.
+  bool was_dropped_since(uint64_t life) const { return made_distinct(words().first_life) > life; }
 
   // One thread at a time uses these.
 

@@ -325,6 +325,7 @@ void TableState::begin_absence() {
     std::lock_guard guard(mutex_);
     lock_file_.words().activity = Activity::dropping;
     note_new_life(0);
+    lock_file_.words().first_life = lock_file_.words().life.load();
     move_epoch();
     saved_ = {};
     file_state() = {.restarts = file_state().restarts + 1};

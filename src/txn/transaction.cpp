@@ -5,10 +5,12 @@
 #include <algorithm>
 #include <ranges>
 
+#include "base/at_exit.h"
 #include "data/storage_error.h"
 #include "storage/constraints/check.h"
 #include "storage/constraints/foreign_keys.h"
 #include "storage/table_locks.h"
+#include "storage/table_state.h"
 
 namespace quorvane {
 namespace {
@@ -26,6 +28,9 @@ PreparedChange prepare(PendingTable& pending, Work& work) {
   Table& table = *pending.table();
   const Snapshot& base = *pending.base();
   SnapshotPtr now = table.snapshot();
+  if (table.state().lock_file().was_dropped_since(base.life))
+    throw Error{ErrorKind::would_block, "Table '", table.name(),
+                "' was dropped and created anew during the transaction"};
   if (!now->schema->extends(*base.schema))
     throw Error{ErrorKind::would_block, "The columns of table '", table.name(),
                 "' were changed during the transaction"};
@@ -114,6 +119,17 @@ void Transaction::roll_back_to(std::string_view name) {
   for (PendingTable& pending : tables_) {
     auto found = std::ranges::find(marks, &pending, [](const auto& mark) { return mark.first; });
     pending.go_back(found == marks.end() ? PendingTable::Mark{pending.base()} : found->second);
+  }
+}
+
+void Transaction::all_or_none(FunctionRef<void()> steps) {
+  savepoint("");
+  AtExit release([&] { savepoints_.pop_back(); });
+  try {
+    steps();
+  } catch (...) {
+    roll_back_to("");
+    throw;
   }
 }
 

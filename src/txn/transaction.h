@@ -46,6 +46,9 @@ class Transaction {
   /// Undoes what came after the savepoint, which stays.
   void roll_back_to(std::string_view name);
 
+  /// Runs steps that make several changes, and undoes them all if one fails.
+  void all_or_none(FunctionRef<void()> steps);
+
   /// Checks all changes and makes them in one step. Every failure is a CommitError. Nothing may follow it.
   uint64_t commit(FunctionRef<OpenTransactionIds()> others, Work&);
 

@@ -72,6 +72,7 @@ def test_transactions_that_only_insert_never_conflict(database):
     "meanwhile, failure",
     [
         ("DROP TABLE t", "Table 't' does not exist"),
+        ("DROP TABLE t; CREATE TABLE t (k INT, v INT)", "Table 't' was dropped and created anew"),
         ("ALTER TABLE t RENAME COLUMN v TO w", "The columns of table 't' were changed"),
         ("INSERT INTO t VALUES (9, 0)", "PRIMARY KEY constraint violated"),
         ("INSERT INTO t VALUES (8, 1); CREATE UNIQUE INDEX j ON t (v)", "Duplicate key"),

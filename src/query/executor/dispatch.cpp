@@ -19,10 +19,13 @@ ExecutionResult execute_cte(const sql::Cte& cte, QueryContext& context) {
 
 ExecutionResult execute_multi_insert(const sql::HiveMultiInsert& statement, QueryContext& context) {
   ExecutionResult result;
-  for (const auto& insert : statement.inserts) {
-    context.forget_snapshots();
-    result = execute_statement(*insert, context);
-  }
+  auto run_branches = [&] {
+    for (const auto& insert : statement.inserts) {
+      context.forget_snapshots();
+      result = execute_statement(*insert, context);
+    }
+  };
+  context.transaction ? context.transaction->all_or_none(run_branches) : run_branches();
   return result;
 }
 

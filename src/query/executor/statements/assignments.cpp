@@ -36,7 +36,8 @@ std::optional<Assignment> from_column(int target, const sql::Name& name, const T
 
 }  // namespace
 
-BoundAssignments bind_assignments(const sql::Assignments& written, const TableSchema& schema, const TargetColumns& excluded) {
+BoundAssignments bind_assignments(const sql::Assignments& written, const TableSchema& schema,
+                                  const TargetColumns& excluded) {
   BoundAssignments bound;
   for (const auto& [name, expr] : written) {
     if (name == kIdColumnName) throw Error{ErrorKind::invalid_input, "UPDATE cannot assign to internal _id"};

@@ -32,7 +32,8 @@ struct BoundAssignments {
   std::optional<Error> refusal;
 };
 
-/// Throws if a column cannot be assigned or a literal doesn't fit it. `excluded` has the columns that EXCLUDED may name.
+/// Throws if a column cannot be assigned or a literal doesn't fit it. `excluded` has the columns that EXCLUDED may
+/// name.
 BoundAssignments bind_assignments(const sql::Assignments&, const TableSchema&, const TargetColumns& excluded = {});
 
 }  // namespace quorvane

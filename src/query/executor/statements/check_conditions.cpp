@@ -62,7 +62,8 @@ const sql::Name* column_tested(const sql::SqlExpr& test) {
   return column;
 }
 
-/// In a WHERE, IN, LIKE and REGEXP are false for a NULL text. Here that would make the column NOT NULL, so they are NULL.
+/// In a WHERE, IN, LIKE and REGEXP are false for a NULL text. Here that would make the column NOT NULL, so they are
+/// NULL.
 BoundPtr bind_test_of_column(const sql::SqlExpr& test, std::span<const ScopeColumn> columns, Work& work) {
   const sql::Name* column = column_tested<sql::In, sql::Like, sql::Regexp>(test);
   if (!column) return nullptr;
