@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/error.h"
 #include "base/sorted.h"
 #include "data/array_writer.h"
 #include "data/cell.h"
@@ -15,15 +16,31 @@
 #include "storage/scan/segment_reader.h"
 #include "storage/schema_change.h"
 #include "storage/table_locks.h"
+#include "storage/table_state.h"
 
 namespace quorvane {
 
 PendingTable::~PendingTable() {
-  if (numbers_.last != 0) table_->give_back_numbers(numbers_.after, numbers_.last);
+  if (holds_last_reservation()) table_->give_back_numbers(numbers_.after, numbers_.last);
   if (ids_.size() == kept_ids_) return;
   size_t first = ids_.size() - 1;
   while (first > kept_ids_ && number_of(ids_[first - 1]) + 1 == number_of(ids_[first])) --first;
   table_->give_back_ids(ids_[first], ids_.back(), base_->life);
+}
+
+bool PendingTable::holds_last_reservation() const {
+  return numbers_.last != 0 && numbers_.life == table_->state().lock_file().life() &&
+         numbers_.last == table_->reserved_numbers();
+}
+
+void PendingTable::check_numbers(const Snapshot& now, Work& work) const {
+  if (life_of_first_number_.value_or(now.life) == now.life) return;
+  int64_t taken = holds_last_reservation() ? numbers_.after : table_->reserved_numbers();
+  for (int position = 0; position < std::ssize(now.schema->columns); ++position)
+    if (is_numbered(now.schema->columns[position])) taken = std::max(taken, highest_number(now, position, work));
+  if (taken >= lowest_number_)
+    throw Error{ErrorKind::would_block, "Table '", table_->name(),
+                "' was emptied during the transaction, and its AUTOINCREMENT numbers were given out again"};
 }
 
 BatchPtr PendingTable::completed(BatchPtr rows, Work& work) {
@@ -31,11 +48,14 @@ BatchPtr PendingTable::completed(BatchPtr rows, Work& work) {
   std::optional<TableLocks> lock;
   auto highest_taken = [&](int column) {
     if (!lock) lock.emplace(std::vector{table_}, work);
-    if (int64_t reserved = table_->reserved_numbers(); reserved != numbers_.last) numbers_ = {reserved, 0};
-    int64_t highest = std::max(numbers_.after, highest_number(*view(), column, work));
     SnapshotPtr newest = table_->snapshot();
-    if (newest == base_ || !newest->schema->extends(*base_->schema)) return highest;
-    return std::max(highest, highest_number(*newest, column, work));
+    if (!holds_last_reservation()) numbers_ = {table_->reserved_numbers(), 0, newest->life};
+    int64_t highest = std::max(numbers_.after, highest_number(*view(), column, work));
+    if (newest != base_ && newest->schema->extends(*base_->schema))
+      highest = std::max(highest, highest_number(*newest, column, work));
+    if (highest < lowest_number_) lowest_number_ = highest + 1;
+    if (!life_of_first_number_) life_of_first_number_ = newest->life;
+    return highest;
   };
   auto [complete_rows, last_number] = complete(std::move(rows), *view()->schema, highest_taken, work.now);
   if (last_number > numbers_.last) table_->reserve_numbers(numbers_.last = last_number);

@@ -2,8 +2,8 @@
 // beside it stand only the ids that were touched.
 #pragma once
 
+#include <optional>
 #include <set>
-#include <string>
 #include <vector>
 
 #include "base/work.h"
@@ -43,6 +43,10 @@ class PendingTable {
   /// Returns one change that leads from the base to the view. Its inserts have the columns that any statement gave.
   ChangeSet net_change(Work&) const;
 
+  /// Throws if the table was truncated and others may have been given the transaction's AUTOINCREMENT numbers since.
+  /// They cannot be drawn again as ids are, because the transaction may have stored them elsewhere.
+  void check_numbers(const Snapshot& now, Work&) const;
+
   /// Says that the inserted rows may have reached the table, so that their ids are not given back.
   void keep_ids() { kept_ids_ = now_.inserted; }
 
@@ -56,7 +60,11 @@ class PendingTable {
   /// Is the stretch of AUTOINCREMENT numbers that this transaction reserved last.
   struct Reservation {
     int64_t after = 0, last = 0;
+    uint64_t life = 0;  // A new life of the table voids it.
   };
+
+  /// Tells whether nobody has reserved numbers since this transaction did.
+  bool holds_last_reservation() const;
 
   BatchPtr completed(BatchPtr rows, Work&);
   void remember_vectors(const ChangeSet&);
@@ -75,6 +83,8 @@ class PendingTable {
   std::set<int> given_columns_;
   size_t kept_ids_ = 0;
   Reservation numbers_;
+  int64_t lowest_number_ = INT64_MAX;  // Is the lowest that was drawn.
+  std::optional<uint64_t> life_of_first_number_;
 };
 
 }  // namespace quorvane

@@ -36,6 +36,7 @@ PreparedChange prepare(PendingTable& pending, Work& work) {
                 "' were changed during the transaction"};
   RowIds written = pending.written_ids();
   check_write_conflicts(table, base, *now, written);
+  pending.check_numbers(*now, work);
 
   ChangeSet change = pending.net_change(work);
   if (now->life != base.life && change.inserts) change.insert_ids = table.take_ids(change.insert_ids.size());

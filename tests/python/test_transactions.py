@@ -96,6 +96,22 @@ def test_a_table_that_was_truncated_or_widened_takes_the_inserted_rows(database)
     assert rows(session, "SELECT k, v, w FROM t") == [(8, 1, None), (9, 2, None)]
 
 
+@pytest.mark.parametrize("rival", ["", "BEGIN; "])
+def test_truncate_lets_no_number_be_stored_twice(database, rival):
+    first, second = database.session(), database.session()
+    first.sql("CREATE TABLE log (n INT AUTOINCREMENT); BEGIN; INSERT INTO log DEFAULT VALUES")
+    second.sql("TRUNCATE TABLE log")
+    first.sql("INSERT INTO log DEFAULT VALUES; COMMIT")
+    assert rows(first, "SELECT n FROM log") == [(1,), (2,)]
+
+    first.sql("TRUNCATE TABLE log; BEGIN; INSERT INTO log DEFAULT VALUES")
+    second.sql(f"TRUNCATE TABLE log; {rival}INSERT INTO log DEFAULT VALUES")
+    with pytest.raises(RuntimeError, match="not_committed.*numbers were given out again"):
+        first.sql("COMMIT")
+    first.sql("INSERT INTO log DEFAULT VALUES")
+    assert rows(first, "SELECT MAX(n) FROM log") == [(2,)]
+
+
 def test_a_session_that_ends_rolls_back(database):
     database.session().sql("BEGIN; INSERT INTO t (v) VALUES (1)")
     assert rows(database.session(), "INSERT INTO t (v) VALUES (2); SELECT * FROM t WHERE v > 0") == [(3, 3, 2)]

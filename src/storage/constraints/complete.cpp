@@ -86,6 +86,8 @@ BatchPtr with_defaults(BatchPtr rows, const TableSchema& schema, Instant now) {
   return rows;
 }
 
+bool is_numbered(const Column& column) { return column.constraints.autoincrement && is_integer(column.type); }
+
 int64_t highest_number(const Snapshot& snapshot, int column, Work& work) {
   std::optional<int64_t> highest;
   for (const SegmentView& view : snapshot.segments | std::views::reverse) {
@@ -100,7 +102,7 @@ Completed complete(BatchPtr rows, const TableSchema& schema, FunctionRef<int64_t
   Completed completed{with_defaults(std::move(rows), schema, now)};
   for (int position = 0; position < std::ssize(schema.columns); ++position) {
     const Column& column = schema.columns[position];
-    if (!column.constraints.autoincrement || !is_integer(column.type)) continue;
+    if (!is_numbered(column)) continue;
     ArrayPtr given = completed.rows->GetColumnByName(column.name);
     given = given ? fit(given, column) : make_null_array(arrow::int64(), completed.rows->num_rows());
     if (given->null_count() == 0) continue;

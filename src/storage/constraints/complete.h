@@ -13,6 +13,9 @@ namespace quorvane {
 /// Adds the columns that the rows lack and that have a default.
 BatchPtr with_defaults(BatchPtr rows, const TableSchema&, Instant now);
 
+/// Tells whether AUTOINCREMENT fills the column.
+bool is_numbered(const Column&);
+
 /// Returns the highest number in an AUTOINCREMENT column, or 0 if there is none.
 int64_t highest_number(const Snapshot&, int column, Work&);
 
