@@ -94,7 +94,9 @@ def test_processes_and_threads_share_ids_whichever_path_they_take(tmp_path, monk
     def insert(directory):
         table = p.Database(directory).table("t")
         for n in range(300):
-            table.insert_unsaved({"n": n}) if n % 3 == 0 else table.insert([{"n": n if n % 2 else None}])
+            # The row is declined if another writer has just made the table's file.
+            if n % 3 != 0 or table.insert_unsaved({"n": n}) is None:
+                table.insert([{"n": n if n % 2 else None}])
             assert table.count() > n
         table.flush()
 
