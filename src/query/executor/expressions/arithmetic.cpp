@@ -37,7 +37,13 @@ struct Subtract {
 struct Multiply {
   static constexpr char kSign = '*';
   static bool exact(int64_t a, int64_t b, int64_t& out) { return __builtin_mul_overflow(a, b, &out); }
-  static uint64_t quick(int64_t a, int64_t b, int64_t& out) { return exact(a, b, out); }
+
+  /// Is right for factors of 32 bits.
+  static uint64_t quick(int64_t a, int64_t b, int64_t& out) {
+    constexpr uint64_t kHalf = uint64_t{1} << 31;
+    out = static_cast<uint64_t>(a) * static_cast<uint64_t>(b);
+    return ((a + kHalf) | (b + kHalf)) >> 32;
+  }
 };
 
 struct Divide {

@@ -1,6 +1,7 @@
 #include "query/executor/expressions/casts.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "base/error.h"
@@ -15,10 +16,15 @@ QUORVANE_HOT_LOOP void widen_all(const int32_t* from, int64_t count, int64_t* to
   for (int64_t i = 0; i < count; ++i) to[i] = from[i];
 }
 
-/// Goes by halves, which vector instructions can convert. Each is exact, so that only their sum is rounded.
+/// AVX2 has no instruction for this. So each half of n + 2^63 becomes the low bits of a double in which they count
+/// what they did in the integer, and the rest is taken away. Only the last sum is rounded.
 QUORVANE_HOT_LOOP void widen_all(const int64_t* from, int64_t count, double* to) {
-  for (int64_t i = 0; i < count; ++i)
-    to[i] = static_cast<int32_t>(from[i] >> 32) * 0x1p32 + static_cast<uint32_t>(from[i]);
+  for (int64_t i = 0; i < count; ++i) {
+    uint64_t raised = from[i] ^ INT64_MIN;
+    auto high = std::bit_cast<double>(std::bit_cast<uint64_t>(0x1p84) | raised >> 32);
+    auto low = std::bit_cast<double>(std::bit_cast<uint64_t>(0x1p52) | (raised & UINT32_MAX));
+    to[i] = high - (0x1p84 + 0x1p63 + 0x1p52) + low;
+  }
 }
 
 template <class From, class To>
