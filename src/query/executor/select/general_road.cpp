@@ -59,22 +59,25 @@ Relation Execution::general_road(const BoundSelect& select, const Slots& wanted)
   add_windows(rows, select.windows, after_windows);
   filter(rows, select.after_windows, after_windows);
 
-  const uint64_t end = saturating_add(select.offset, select.limit);
+  // What looks at all rows, as GROUP_CONCAT does, can wait neither for LIMIT nor for the query around.
+  const bool needs_all_rows = std::ranges::any_of(wanted, [&](Slot slot) {
+    const BoundPtr& expression = run_.slots[slot].expression;
+    return expression && expression->needs_all_rows();
+  });
+  const uint64_t offset = needs_all_rows ? 0 : select.offset, limit = needs_all_rows ? kNoLimit : select.limit;
+  const uint64_t end = saturating_add(offset, limit);
   keep_distinct(rows, select.distinct, after_distinct, select.order.empty() ? end : kNoLimit);
   if (select.distinct_on.empty()) {
-    sort(rows, select.order, select.offset, select.limit, wanted);
+    sort(rows, select.order, offset, limit, wanted);
   } else {
     sort(rows, select.order, 0, kNoLimit, after_sort);
     keep_distinct(rows, select.distinct_on, wanted, end);
-    sort(rows, {}, select.offset, select.limit, wanted);
+    sort(rows, {}, offset, limit, wanted);
   }
-
-  // The query around may leave fewer rows, so what looks at all of them can't wait for it.
-  auto needs_all_rows = [&](Slot slot) {
-    const BoundPtr& expression = run_.slots[slot].expression;
-    return expression && expression->needs_all_rows();
-  };
-  if (std::ranges::any_of(wanted, needs_all_rows)) provide(rows, wanted, {});
+  if (needs_all_rows) {
+    provide(rows, wanted, {});
+    rows.slice(select.offset, select.limit);
+  }
   context_.record_execution_stage(kGeneralStage);
   return rows;
 }
