@@ -18,6 +18,7 @@ namespace quorvane {
 struct EntryResults::Results {
   ArrayPtr values;               // Is null if one of them is an error.
   std::vector<uint8_t> is_true;  // Repeats those of a condition as bytes, which are quicker to look up.
+  std::optional<uint32_t> only_true;  // Comparing with one place is quicker still, and `=` mostly leaves one.
 
   std::vector<uint32_t> places_of(const arrow::Array& column) const {
     return dictionary_keys(column, values->length() - 1);
@@ -44,6 +45,8 @@ void EntryResults::mask(const Block& block, uint64_t* bits) const {
     return expression_.mask({BatchScope({column}, column_), {0, block.rows.count}, block.work, nullptr, true}, bits);
 
   auto look_up = [&](const uint32_t* places) {
+    if (std::optional<uint32_t> only = results->only_true)
+      return pack_bits(column->length(), bits, [places, only = *only](int64_t i) { return places[i] == only; });
     pack_bits(column->length(), bits,
               [places, is_true = results->is_true.data()](int64_t i) { return is_true[places[i]]; });
   };
@@ -90,6 +93,8 @@ EntryResults::Results EntryResults::compute(const arrow::Array& entries, Work& w
   if (expression_.kind() == Kind::boolean)
     for (std::optional<bool> value : static_cast<const arrow::BooleanArray&>(*results.values))
       results.is_true.push_back(value.value_or(false));
+  if (std::ranges::count(results.is_true, true) == 1)
+    results.only_true = std::ranges::find(results.is_true, true) - results.is_true.begin();
   return results;
 }
 
