@@ -138,6 +138,13 @@ def test_many_large_cells_are_charged(call):
         p.evaluate(call, table, memory=2**20)
 
 
+def test_one_long_text_is_not_copied_for_each_entry_of_a_dictionary():
+    table = pa.table({"s": pa.array(map(str, range(1000))).dictionary_encode(), "t": ["x"] * 1000})
+    before = pa.default_memory_pool().total_bytes_allocated()
+    assert p.mask("IF(s <> '7', SPACE(100000), 'x') = t", table).true_count == 1
+    assert pa.default_memory_pool().total_bytes_allocated() - before < 10_000_000
+
+
 @pytest.mark.parametrize("item", ["REPEAT('x', 1000000)", "IF(n > 0, SPACE(1000000), s)", "REPEAT(s, 1000000)"])
 def test_one_long_text_in_many_rows_is_charged(item, tmp_path, monkeypatch):
     monkeypatch.setenv("VREL_QUERY_MEMORY_MB", "1")

@@ -85,7 +85,7 @@ EntryResults::Results EntryResults::compute(const arrow::Array& entries, Work& w
   Results results;
   try {
     BatchScope scope({take_rows(entries, rows)}, column_);
-    results.values = without_dictionary(evaluate(expression_, {scope, {0, std::ssize(rows)}, work, nullptr, true}));
+    results.values = evaluate(expression_, {scope, {0, std::ssize(rows)}, work, nullptr, true});
   } catch (const Error& error) {
     if (error.kind() == ErrorKind::interrupted) throw;
     return results;  // Perhaps no row that is asked for has the entry that failed.
