@@ -20,7 +20,9 @@ Rows rows_of(const arrow::RecordBatch& batch, const Picked& picked) {
 }
 
 BoundPtr bound(decltype(bind_expression) bind, std::string_view text, const arrow::RecordBatch& batch, Work& work) {
-  return bind(*sql::parse_condition(text), scope_columns(*batch.schema()), {}, work);
+  std::vector<ScopeColumn> columns;
+  for (const auto& field : batch.schema()->fields()) columns.push_back({.name = field->name(), .type = field->type()});
+  return bind(*sql::parse_condition(text), columns, {}, work);
 }
 
 ArrayPtr evaluate_text(std::string_view text, const BatchPtr& batch, const Picked& picked,

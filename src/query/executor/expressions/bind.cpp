@@ -1,7 +1,5 @@
 #include "query/executor/expressions/bind.h"
 
-#include <algorithm>
-
 #include "base/stack.h"
 #include "query/executor/expressions/arithmetic.h"
 #include "query/executor/expressions/branches.h"
@@ -16,6 +14,7 @@
 #include "query/executor/functions/function.h"
 #include "query/executor/variables.h"
 #include "query/tree/print.h"
+#include "query/tree/select.h"
 
 namespace quorvane {
 namespace {
@@ -27,7 +26,7 @@ using sql::SqlExpr;
 std::optional<std::string> aggregate_key(const sql::Function& call) {
   std::string name = ascii_upper(call.name);
   bool distinct = name == sql::kCountDistinct;
-  if (!distinct && !std::ranges::count(std::array{"COUNT", "SUM", "AVG", "MIN", "MAX"}, name)) return std::nullopt;
+  if (!distinct && !sql::find_aggregate(name)) return std::nullopt;
   std::string argument = "*";
   if (!call.args.empty()) {
     if (const auto* column = call.args[0]->as<sql::Column>()) argument = column->name.text();

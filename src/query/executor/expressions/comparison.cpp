@@ -69,7 +69,7 @@ Range<T> range_of(Comparator comparator, const T& ceiling, const T& floor) {
   return {Bound<T>{ceiling}, Bound<T>{floor}};
 }
 
-/// Knows `<>` only as the NOT of `=`.
+/// Treats `<>` as the NOT of `=`.
 class Comparison final : public Predicate {
  public:
   Comparison(BoundPtr left, Comparator comparator, BoundPtr right, bool negated)

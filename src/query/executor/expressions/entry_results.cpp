@@ -16,8 +16,8 @@ namespace quorvane {
 
 /// Holds the results for all entries and, behind them, that for NULL.
 struct EntryResults::Results {
-  ArrayPtr values;               // Is null if one of them is an error.
-  std::vector<uint8_t> is_true;  // Repeats those of a condition as bytes, which are quicker to look up.
+  ArrayPtr values;                    // Is null if one of them is an error.
+  std::vector<uint8_t> is_true;       // Repeats those of a condition as bytes, which are quicker to look up.
   std::optional<uint32_t> only_true;  // Comparing with one place is quicker still, and `=` mostly leaves one.
 
   std::vector<uint32_t> places_of(const arrow::Array& column) const {

@@ -56,10 +56,6 @@ void evaluate_mask(const BoundExpr& condition, const Scope& scope, const Rows& r
   for (size_t n = 0; n < block_count(rows); ++n) test(n);
 }
 
-ArrayPtr evaluate(const BoundExpr& expression, const arrow::RecordBatch& batch, Work& work) {
-  return evaluate(expression, BatchScope(batch), {0, batch.num_rows()}, work);
-}
-
 BatchPtr filter_batch(const BoundExpr& condition, const BatchPtr& batch, Work& work) {
   Bitmap passing(batch->num_rows(), false);
   evaluate_mask(condition, BatchScope(*batch), {0, batch->num_rows()}, passing.words(), work);

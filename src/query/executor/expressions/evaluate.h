@@ -21,9 +21,6 @@ ArrayPtr evaluate(const BoundExpr&, const Block&);
 /// for the i-th of the rows. Threads are used as above.
 void evaluate_mask(const BoundExpr&, const Scope&, const Rows&, uint64_t* bits, Work&);
 
-/// Computes all rows of a batch.
-ArrayPtr evaluate(const BoundExpr&, const arrow::RecordBatch&, Work&);
-
 /// Returns the rows for which the condition is true; the batch itself if that is all of them.
 BatchPtr filter_batch(const BoundExpr&, const BatchPtr&, Work&);
 

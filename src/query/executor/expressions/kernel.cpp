@@ -53,8 +53,6 @@ BoundPtr make_call(TypePtr type, std::vector<BoundPtr> operands, Kernel kernel) 
   return folded(std::make_shared<KernelCall>(std::move(type), std::move(operands), std::move(kernel)));
 }
 
-bool may_have_nulls(const arrow::Array& array) { return array.data()->MayHaveNulls() || has_null_entries(array); }
-
 void clear_null_bits(const arrow::Array& array, int64_t rows, uint64_t* bits) {
   if (has_null_entries(array)) {
     const TextColumn texts(array);
@@ -72,7 +70,8 @@ void write_true_bits(const arrow::Array& array, int64_t rows, uint64_t* bits) {
 }
 
 Bitmap valid_in_all(const Arguments& arguments) {
-  if (std::ranges::none_of(arguments.arrays, [](const ArrayPtr& array) { return may_have_nulls(*array); })) return {};
+  auto may_have_nulls = [](const ArrayPtr& array) { return array->data()->MayHaveNulls() || has_null_entries(*array); };
+  if (std::ranges::none_of(arguments.arrays, may_have_nulls)) return {};
   Bitmap valid(arguments.rows, true);
   for (const ArrayPtr& array : arguments.arrays) clear_null_bits(*array, arguments.rows, valid.words());
   return valid;

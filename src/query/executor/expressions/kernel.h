@@ -38,8 +38,6 @@ void clear_null_bits(const arrow::Array&, int64_t rows, uint64_t* bits);
 /// Writes which rows of a Boolean array are true. A single value stands for all rows.
 void write_true_bits(const arrow::Array&, int64_t rows, uint64_t* bits);
 
-bool may_have_nulls(const arrow::Array&);
-
 /// Returns the rows where no argument is NULL, or no bitmap if that is all of them.
 Bitmap valid_in_all(const Arguments&);
 

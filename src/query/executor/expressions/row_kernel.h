@@ -154,7 +154,7 @@ struct RowFunction<std::function<Result(TextWriter&, P...)>> {
 template <class F>
 using RowFunctionOf = RowFunction<decltype(std::function(std::declval<F>()))>;
 
-/// Takes the cells by value: nothing that is written can then change them, and they stay in registers.
+/// Takes the cells by value: no store to the result can then alias them, so they stay in registers.
 template <class F, class... P>
 [[gnu::noinline]] void write_rows(F& function, int64_t rows, const uint64_t* valid,
                                   typename RowFunctionOf<F>::Writer& writer, const Cells<P>... cells) {

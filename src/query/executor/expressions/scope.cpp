@@ -1,7 +1,6 @@
 #include "query/executor/expressions/scope.h"
 
 #include <arrow/record_batch.h>
-#include <arrow/type.h>
 
 #include <algorithm>
 
@@ -9,12 +8,6 @@
 #include "query/tree/expression.h"
 
 namespace quorvane {
-
-std::vector<ScopeColumn> scope_columns(const arrow::Schema& schema, const std::string& label) {
-  std::vector<ScopeColumn> columns;
-  for (const auto& field : schema.fields()) columns.push_back({label, field->name(), field->name(), field->type()});
-  return columns;
-}
 
 std::optional<int> find_column(std::span<const ScopeColumn> columns, const sql::Name& name) {
   auto first_that = [&](auto fits) -> std::optional<int> {

@@ -24,8 +24,6 @@ struct ScopeColumn {
   bool hidden = false;  // `*` leaves it out.
 };
 
-std::vector<ScopeColumn> scope_columns(const arrow::Schema&, const std::string& label = {});
-
 /// Returns the first column that the name means. `label.column` means that source and no other;
 /// a label that no source has is ignored if there is only one source.
 std::optional<int> find_column(std::span<const ScopeColumn>, const sql::Name&);

@@ -59,7 +59,7 @@ int64_t field_of_moment(Field field, int64_t micros) {
   return field == Field::hour ? time.hour : field == Field::minute ? time.minute : time.second;
 }
 
-/// Spares dates and timestamps the way through their text. A date has no time of day, as its text has none.
+/// Reads dates and timestamps without writing them out first. A date has no time of day, as its text has none.
 template <Field kField>
 BoundPtr bind_field(FunctionCall& call) {
   static const BindCall kOfText = rows<field_of_text<kField>>();

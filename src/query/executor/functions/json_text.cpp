@@ -94,7 +94,7 @@ bool is_enclosed(Text text, char open, char close) {
   return text.size() >= 2 && text.front() == open && text.back() == close;
 }
 
-/// Spares nearly all texts the look for Unicode's white space.
+/// Is `trim` with a quick way out, since nearly all values begin and end with a visible ASCII character.
 Text trimmed(Text text) {
   auto is_visible = [](char c) { return c > ' ' && c < 0x7F; };
   return !text.empty() && is_visible(text.front()) && is_visible(text.back()) ? text : trim(text);
@@ -241,13 +241,9 @@ FunctionFamily json_text_functions() {
     return count_elements(walk.follow(json, path.value_or("")).value_or(""));
   };
   constexpr WrongType kEmpty = WrongType::is_empty_text;
+  constexpr Text kTwoToExtract = "JSON_EXTRACT requires 2 arguments (json, path)";
   return {
-      {{"JSON_EXTRACT", "JSON_VALUE"},
-       2,
-       2,
-       "JSON_EXTRACT requires 2 arguments (json, path)",
-       "",
-       rows(extract, kEmpty)},
+      {{"JSON_EXTRACT", "JSON_VALUE"}, 2, 2, kTwoToExtract, "", rows(extract, kEmpty)},
       {{"JSON_ARRAY_LENGTH"}, 1, kAnyNumber, "{} requires at least 1 argument", "", rows(length, kEmpty)},
       {{"JSON_VALID"}, 1, 1, "{} requires 1 argument", "", rows<looks_valid>(kEmpty)},
       {{"JSON_TYPE"}, 1, 1, "{} requires 1 argument", "", rows<type_of>(kEmpty)},
