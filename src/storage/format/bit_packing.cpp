@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/platform.h"
+#include "base/prefetch.h"
 
 namespace quorvane {
 namespace {
@@ -34,6 +35,7 @@ QUORVANE_HOT_LOOP void unpack_eights(const char* packed, unsigned width, size_t 
   const FourNumbers lower(0, width), upper(4 * width % 8, width);
   const uint32_t mask = (uint32_t{1} << width) - 1;
   for (; eights > 0; --eights, packed += width, out += 8) {
+    prefetch_ahead(packed);
     store(out, lower.unpack(packed) & mask);
     store(out + 4, upper.unpack(packed + width / 2) & mask);
   }

@@ -4,6 +4,7 @@
 #include "base/bits.h"
 #include "base/numbers.h"
 #include "base/platform.h"
+#include "base/prefetch.h"
 #include "data/array_writer.h"
 #include "storage/format/bit_packing.h"
 #include "storage/format/chunk.h"
@@ -24,17 +25,34 @@ QUORVANE_ALWAYS_INLINE void for_each_row(Rows rows, Visit visit) {
   }
 }
 
+/// Calls visit(i, the item of rows[i]), and keeps the loads from memory ahead of it.
+template <class T, class Visit>
+QUORVANE_ALWAYS_INLINE void for_each_item(const char* items, Rows rows, Visit visit) {
+  const char* first = items + rows.first * sizeof(T);
+  if (rows.picked) {
+#pragma GCC unroll 4
+    for (int64_t i = 0; i < rows.count; ++i) {
+      prefetch_ahead(first + rows.picked[i] * sizeof(T));
+      visit(i, load<T>(first + rows.picked[i] * sizeof(T)));
+    }
+    return;
+  }
+  constexpr int64_t kStretch = 4 * kCacheLineBytes / sizeof(T);
+  int64_t i = 0;
+  for (; i + kStretch <= rows.count; i += kStretch) {
+    for (size_t line = 0; line < 4; ++line) prefetch_ahead(first + i * sizeof(T) + line * kCacheLineBytes);
+    for (int64_t j = i; j < i + kStretch; ++j) visit(j, load<T>(first + j * sizeof(T)));
+  }
+  for (; i < rows.count; ++i) visit(i, load<T>(first + i * sizeof(T)));
+}
+
 /// Calls visit(i, the code of rows[i]).
 template <class Visit>
 QUORVANE_ALWAYS_INLINE void for_each_code(const ChunkLayout& chunk, Rows rows, Visit visit) {
   const char* codes = chunk.values.data();
-  if (chunk.width == 1) {
-    for_each_row(rows, [&](int64_t i, int64_t row) { visit(i, load<uint8_t>(codes + row)); });
-  } else if (chunk.width == 2) {
-    for_each_row(rows, [&](int64_t i, int64_t row) { visit(i, load<uint16_t>(codes + row * 2)); });
-  } else {
-    for_each_row(rows, [&](int64_t i, int64_t row) { visit(i, load<uint32_t>(codes + row * 4)); });
-  }
+  if (chunk.width == 1) return for_each_item<uint8_t>(codes, rows, visit);
+  if (chunk.width == 2) return for_each_item<uint16_t>(codes, rows, visit);
+  for_each_item<uint32_t>(codes, rows, visit);
 }
 
 void read_bits(const char* source, Rows rows, uint64_t* out) {
@@ -55,7 +73,7 @@ void read_bits(const char* source, Rows rows, uint64_t* out) {
 
 template <class T>
 QUORVANE_ALWAYS_INLINE void read_plain(const char* values, Rows rows, T* out) {
-  for_each_row(rows, [&](int64_t i, int64_t row) { out[i] = load<T>(values + row * sizeof(T)); });
+  for_each_item<T>(values, rows, [=](int64_t i, T value) { out[i] = value; });
 }
 
 }  // namespace

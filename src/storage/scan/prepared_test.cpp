@@ -21,17 +21,35 @@ using Block = std::array<T, kFilterBlockRows>;
 /// Is how a chunk answers for a block: it sets the bits of accepted values. Only those of the `open` rows count.
 using Accept = std::function<void(const Rows& block, const BlockBits& open, BlockBits& accepted)>;
 
+/// Writes test(values[i]) to bit i. Each lane of a vector register collects bits in a word as wide as its value, so
+/// nothing has to be narrowed.
+template <class T, class Test>
+QUORVANE_ALWAYS_INLINE void mark(const T* values, size_t count, uint64_t* bits, Test test) {
+  using Word = std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>;
+  constexpr Word kWordBits = 8 * sizeof(Word);
+  for (; count >= 64; count -= 64, ++bits) {
+    uint64_t marks = 0;
+    for (size_t shift = 0; shift < 64; shift += kWordBits, values += kWordBits) {
+      Word word = 0;
+      for (Word i = 0; i < kWordBits; ++i) word |= Word{test(values[i])} << i;
+      marks |= uint64_t{word} << shift;
+    }
+    *bits = marks;
+  }
+  write_bits(bits, count, [&](size_t i) { return test(values[i]); });
+}
+
 /// Relies on wrapping around, so that one comparison tests both bounds.
 QUORVANE_HOT_LOOP void mark_within(const uint32_t* values, size_t count, uint32_t low, uint32_t high, uint64_t* bits) {
-  write_bits(bits, count, [=](size_t i) { return values[i] - low <= high - low; });
+  mark(values, count, bits, [=](uint32_t value) { return value - low <= high - low; });
 }
 
 QUORVANE_HOT_LOOP void mark_within(const int64_t* values, size_t count, uint64_t low, uint64_t high, uint64_t* bits) {
-  write_bits(bits, count, [=](size_t i) { return values[i] - low <= high - low; });
+  mark(values, count, bits, [=](uint64_t value) { return value - low <= high - low; });
 }
 
 QUORVANE_HOT_LOOP void mark_within(const double* values, size_t count, double low, double high, uint64_t* bits) {
-  write_bits(bits, count, [=](size_t i) { return (values[i] >= low) & (values[i] <= high); });
+  mark(values, count, bits, [=](double value) -> bool { return (value >= low) & (value <= high); });
 }
 
 /// Holds accepted numbers: all of the closed interval or, if some are listed, only those.

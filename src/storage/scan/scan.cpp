@@ -202,7 +202,11 @@ Selection Scan::passing(const Selection& piece, SegmentReader& reader, uint64_t 
       const size_t listed = found.picked.size();
       found.picked.resize(found.count + rows.count);
       std::iota(found.picked.begin() + listed, found.picked.begin() + found.count, listed);
-      for (int64_t i = 0; i < rows.count; ++i) found.picked[found.count + i] = rows[i] - found.first;
+      uint16_t* out = &found.picked[found.count];
+      if (rows.picked)
+        std::copy_n(rows.picked, rows.count, out);
+      else
+        std::iota(out, out + rows.count, rows.first - found.first);
     }
     found.count += rows.count;
     return found.count < enough;

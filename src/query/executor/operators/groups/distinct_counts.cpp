@@ -107,7 +107,10 @@ class DistinctCounts final : public GroupValues {
       groups.resize(count);
     };
     const int bits = std::countr_zero(partitions_.size());
-    for (const RangedKeys& keys : waiting_) add_in_blocks(*pairs, keys.share(number, bits), note_groups);
+    for (size_t i = 0; i < waiting_.size(); ++i) {
+      if (i + 1 < waiting_.size()) waiting_[i + 1].prefetch_share(number, bits);
+      add_in_blocks(*pairs, waiting_[i].share(number, bits), note_groups);
+    }
     const size_t size = pairs->size();
     if (is_last) pairs.reset();
     return size;

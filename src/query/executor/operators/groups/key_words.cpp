@@ -10,6 +10,7 @@
 #include "base/error.h"
 #include "base/hash.h"
 #include "base/platform.h"
+#include "base/prefetch.h"
 #include "data/text_column.h"
 #include "query/executor/operators/columns.h"
 
@@ -207,8 +208,10 @@ void KeyWords::scatter(std::span<const uint32_t> places) {
     const size_t width = Width ? Width : width_;
     const uint64_t* from = words_.data();
     uint64_t* to = scattered.data();
-    for (size_t i = 0; i < places.size(); ++i)
+    for (size_t i = 0; i < places.size(); ++i) {
+      prefetch_ahead(to + places[i] * width, kCacheLineBytes);
       std::memcpy(to + places[i] * width, from + i * width, width * sizeof *to);
+    }
   });
   words_ = std::move(scattered);
 }

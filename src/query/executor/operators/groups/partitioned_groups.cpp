@@ -8,6 +8,7 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
+#include "base/prefetch.h"
 #include "data/array_writer.h"
 #include "data/rows.h"
 #include "data/take_rows.h"
@@ -52,7 +53,10 @@ ArrayPtr Parcel::by_place(const ArrayPtr& column) const {
     const auto* values = column->data()->GetValues<uint64_t>(1);
     auto scattered = std::make_shared<ScratchBuffer>(size());
     auto* out = scattered->mutable_data_as<uint64_t>();
-    for (size_t row = 0, rows = size(); row < rows; ++row) out[places_[row]] = values[row];
+    for (size_t row = 0, rows = size(); row < rows; ++row) {
+      prefetch_ahead(out + places_[row], kCacheLineBytes);
+      out[places_[row]] = values[row];
+    }
     return make_array(column->type(), size(), std::move(scattered));
   }
   PoolVector<uint32_t> rows(size());
@@ -88,6 +92,14 @@ PoolVector<uint32_t> Parcel::new_rows() const {
   return rows;
 }
 
+void Parcel::prefetch_share(size_t partition, int partition_bits) const {
+  const size_t first = keys_.first_place(partition, partition_bits);
+  const size_t count = keys_.first_place(partition + 1, partition_bits) - first;
+  keys_.prefetch_share(partition, partition_bits);
+  prefetch_all(groups_.data() + first, count);
+  prefetch_all(is_new_.data() + first, count);
+}
+
 uint64_t entry_count(std::span<const Parcel> parcels) {
   uint64_t count = 0;
   for (const Parcel& parcel : parcels) count += parcel.size();
@@ -108,6 +120,7 @@ size_t PartitionedGroups::id_limit() const {
 void PartitionedGroups::add(std::span<Parcel> wave, Work& work, FunctionRef<void(const Share&)> fold) {
   parallel_for(work, tables_.size(), [&](size_t partition) {
     for (size_t i = 0; i < wave.size(); ++i) {
+      if (i + 1 < wave.size()) wave[i + 1].prefetch_share(partition, partition_bits_);
       Parcel& parcel = wave[i];
       const KeySpan keys = parcel.keys_.share(partition, partition_bits_);
       if (keys.count == 0) continue;

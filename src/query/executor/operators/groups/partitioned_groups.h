@@ -56,6 +56,8 @@ class Parcel {
  private:
   friend class PartitionedGroups;
 
+  void prefetch_share(size_t partition, int partition_bits) const;
+
   PoolVector<uint32_t> places_;
 
   // These have an element for each place.

@@ -4,6 +4,7 @@
 #include <bit>
 #include <numeric>
 
+#include "base/prefetch.h"
 #include "query/executor/operators/work_sizes.h"
 
 namespace quorvane {
@@ -21,6 +22,11 @@ RangedKeys::RangedKeys(KeyWords words, std::span<uint32_t> places) : keys_(std::
   auto next_places = starts_;
   for (uint32_t& place : places) place = next_places[place]++;
   keys_.scatter(places);
+}
+
+void RangedKeys::prefetch_share(size_t partition, int partition_bits) const {
+  const KeySpan keys = share(partition, partition_bits);
+  prefetch_all(keys.words, keys.count * keys.width);
 }
 
 }  // namespace quorvane

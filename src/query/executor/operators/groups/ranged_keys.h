@@ -34,6 +34,9 @@ class RangedKeys {
     return keys_.keys().slice(first, first_place(partition + 1, partition_bits) - first);
   }
 
+  /// Starts to load a share. It is too short for the processor to notice in time that it is read in order.
+  void prefetch_share(size_t partition, int partition_bits) const;
+
  private:
   KeyWords keys_;
   std::array<uint32_t, (1 << kRangeBits) + 1> starts_{};
