@@ -70,7 +70,9 @@ class Engines:
 
 
 def same_answer(ours, theirs, ordered):
-    return same_rows(ours, theirs.cast({pl.Categorical: pl.String}) if type(theirs) is pl.DataFrame else theirs, ordered)
+    if type(theirs) is pl.DataFrame:
+        theirs = theirs.cast({pl.Categorical: pl.String})
+    return same_rows(ours, theirs, ordered)
 
 
 def joined(t, dim):
@@ -146,7 +148,9 @@ QUESTIONS = {
         "SELECT wide, ROW_NUMBER() OVER (PARTITION BY city ORDER BY wide) AS n, "
         "SUM(x) OVER (PARTITION BY city ORDER BY wide) AS s FROM t",
         lambda t: t.select(
-            "wide", col("wide").rank("ordinal").over("city").alias("n"), col("x").cum_sum().over("city", order_by="wide")
+            "wide",
+            col("wide").rank("ordinal").over("city").alias("n"),
+            col("x").cum_sum().over("city", order_by="wide"),
         ),
     ),
     "EXISTS, 1 million outer rows": (
@@ -201,10 +205,10 @@ def compare_first_queries(bench, engines, question):
     """Times opening and asking in a process that has started, and imported its modules, beforehand."""
     engines.frame("t")
     engines.duckdb.close()
-    directory = str(engines.directory)
+    directory, peer_file = str(engines.directory), str(engines.directory / "peer.duckdb")
     steps = {
         "ours": ("vrel_probe", f"vrel_probe.Session({directory!r}).sql({FIRST_QUERY!r})"),
-        "duckdb": ("duckdb", f"duckdb.connect({directory + '/peer.duckdb'!r}, True).execute({FIRST_QUERY!r}).fetchall()"),
+        "duckdb": ("duckdb", f"duckdb.connect({peer_file!r}, True).execute({FIRST_QUERY!r}).fetchall()"),
     }
     processes = []
 
