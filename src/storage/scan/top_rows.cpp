@@ -16,6 +16,9 @@
 namespace quorvane {
 namespace {
 
+constexpr uint64_t kRowsSampledPerLeader = 512;
+constexpr uint64_t kMostPiecesAfterSample = 8;
+
 /// Says whether a row that equals the last leader in the first key can take its place.
 enum class Equal : bool { may_win, loses };
 
@@ -133,9 +136,20 @@ class Leaderboard {
 std::vector<Selection> top_rows(const Scan& scan, std::span<const SortKey> keys, uint64_t limit) {
   if (limit >= scan.snapshot().live_rows) return find_rows(scan);
   if (keys.empty() || limit == 0) return find_rows(scan, 0, limit);
-  const std::vector<const Selection*> pieces = by_promise(scan, keys[0]);
+  std::vector<const Selection*> pieces = by_promise(scan, keys[0]);
   Leaderboard board(scan, keys, limit);
-  for (Waves wave(pieces.size(), divide_up(2 * limit, kPickableRows)); wave; wave.advance()) {
+  size_t first_wave = divide_up(2 * limit, kPickableRows);
+
+  // A sample sets the first bar, so that no piece is sorted whole and several can be searched at once.
+  Selection rest;
+  if (!pieces.empty() && pieces[0]->picked.empty() && pieces[0]->count / kRowsSampledPerLeader > limit) {
+    const uint32_t sampled = limit * kRowsSampledPerLeader;
+    const Selection& best = *std::exchange(pieces[0], &rest);
+    rest = {best.view, best.first + sampled, best.count - sampled};
+    board.admit({board.contenders({best.view, best.first, sampled})});
+    first_wave = std::min(limit, kMostPiecesAfterSample);
+  }
+  for (Waves wave(pieces.size(), first_wave); wave; wave.advance()) {
     auto search = [&](size_t i) { return board.contenders(*pieces[wave.first() + i]); };
     board.admit(map_ordered(scan.work(), wave.size(), search));
   }
