@@ -162,6 +162,7 @@ class Aggregation {
     const size_t waves = divide_up(input.pieces - first, count);
     uint64_t weight = 0;
     Wave wave;
+    wave.parcels.reserve(count);
     for (size_t i = 0; i < count; ++i) {
       weight += parts[i].weight;
       if (!is_heavy(parts[i])) {
@@ -205,11 +206,17 @@ class Aggregation {
   void add_wave(Wave wave, size_t waves) {
     if (wave.parcels.empty()) return;
     if (!groups_) start(entry_count(wave.parcels) * waves);
-    groups_->add(wave.parcels, work_, [&](const PartitionedGroups::Share& share) {
-      folded_.grow(share.partition, groups_->size_of(share.partition));
-      folded_.fold(wave.cargo[share.parcel].folded, share);
+    groups_->add(wave.parcels, work_, [&](std::span<const PartitionedGroups::Share> shares) {
+      folded_.grow(shares[0].partition, groups_->size_of(shares[0].partition));
+      for (size_t i = 0; i < shares.size(); ++i) {
+        if (i + 1 < shares.size()) folded_.prefetch(wave.cargo[shares[i + 1].parcel].folded, shares[i + 1]);
+        folded_.fold(wave.cargo[shares[i].parcel].folded, shares[i]);
+      }
     });
-    auto find_new = [&](size_t i) { return new_groups_of(wave.parcels[i], wave.cargo[i].firsts); };
+    auto find_new = [&](size_t i) {
+      wave.cargo[i].folded = {};  // Freeing it here spares the calling thread that work.
+      return new_groups_of(wave.parcels[i], std::exchange(wave.cargo[i].firsts, {}));
+    };
     for (NewGroups& groups : map_ordered(work_, wave.parcels.size(), find_new)) {
       if (groups.ids.empty()) continue;
       charge_.add(groups.bytes);

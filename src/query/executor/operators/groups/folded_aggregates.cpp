@@ -1,8 +1,11 @@
 #include "query/executor/operators/groups/folded_aggregates.h"
 
+#include <arrow/array.h>
 #include <arrow/record_batch.h>
 
 #include <algorithm>
+
+#include "base/prefetch.h"
 
 namespace quorvane {
 
@@ -58,6 +61,12 @@ void FoldedAggregates::start(int partition_bits) {
 
 void FoldedAggregates::grow(size_t partition, size_t groups) {
   for (const auto& states : states_) states->grow(partition, groups);
+}
+
+void FoldedAggregates::prefetch(const Cargo& cargo, const PartitionedGroups::Share& share) {
+  for (const ArrayPtr& values : cargo.values)
+    if (values && arrow::is_numeric(values->type_id()))
+      prefetch_all(values->data()->GetValues<uint64_t>(1) + share.first_place, share.groups.size());
 }
 
 void FoldedAggregates::fold(const Cargo& cargo, const PartitionedGroups::Share& share) {

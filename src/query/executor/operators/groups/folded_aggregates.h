@@ -29,6 +29,9 @@ class FoldedAggregates {
   /// Makes sure that a partition has states for so many groups.
   void grow(size_t partition, size_t groups);
 
+  /// Starts to load the values that `fold` is going to read.
+  static void prefetch(const Cargo&, const PartitionedGroups::Share&);
+
   void fold(const Cargo&, const PartitionedGroups::Share&);
 
   ArrayPtr finish(size_t number, std::span<const GroupId> groups) const { return states_[number]->finish(groups); }

@@ -79,15 +79,17 @@ void GroupTable::add_block(const KeySpan& block, uint32_t* groups, uint8_t* is_n
   const size_t width = Width ? Width : width_;
   const uint64_t* words = block.words;
 
-  // Most keys are in their home slot. Looking there without a branch lets the loads of many keys overlap.
+  // Most keys are in their home slot. Looking there in short loops without a branch lets many loads overlap.
+  const size_t count = block.count;
+  for (size_t i = 0; i < count; ++i) groups[i] = slots_[home(words[i * width])] - 1;
+  bool is_missed[kBlockKeys];
+  for (size_t i = 0; i < count; ++i) {
+    const uint32_t held = groups[i] + 1;
+    is_missed[i] = (held == 0) | !equal<Width>(words + i * width, keys_.data() + held * width, width);
+  }
   uint32_t missed[kBlockKeys];
   size_t misses = 0;
-  for (size_t i = 0, count = block.count; i < count; ++i) {
-    const uint32_t held = slots_[home(words[i * width])];
-    groups[i] = held - 1;
-    missed[misses] = i;
-    misses += (held == 0) | !equal<Width>(words + i * width, keys_.data() + held * width, width);
-  }
+  for (size_t i = 0; i < count; misses += is_missed[i++]) missed[misses] = i;
 
   reserve(size_ + misses);
   uint32_t* slots = slots_.data();

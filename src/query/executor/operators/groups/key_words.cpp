@@ -94,6 +94,7 @@ void write_text_words(const arrow::Array& column, ColumnWords out, WordsOf words
   const uint8_t* validity = column.null_count() ? column.null_bitmap_data() : nullptr;
   for (size_t row = 0, rows = column.length(), offset = column.offset(); row < rows; ++row) {
     const TextWords words = !validity || arrow::bit_util::GetBit(validity, offset + row) ? words_of(row) : TextWords{};
+    prefetch_ahead(&out.first[row * out.width]);
     out.first[row * out.width] = words.first;
     out.first[row * out.width + 1] = words.second;
   }
@@ -128,7 +129,10 @@ PoolVector<std::string_view> write_blocks(const arrow::Array& column, ColumnWord
 void write_numbers(const arrow::Array& column, ColumnWords out, uint64_t* null_words, size_t null_bit) {
   const auto* values = column.data()->GetValues<uint64_t>(1);
   const size_t rows = column.length();
-  for (size_t row = 0; row < rows; ++row) out.first[row * out.width] = values[row];
+  for (size_t row = 0; row < rows; ++row) {
+    prefetch_ahead(&out.first[row * out.width]);
+    out.first[row * out.width] = values[row];
+  }
   if (column.null_count() == 0) return;
   for (size_t row = 0; row < rows; ++row) {
     if (column.IsValid(row)) continue;
@@ -200,20 +204,6 @@ KeyWords::KeyWords(const KeyLayout& layout, std::span<const ArrayPtr> columns, s
   }
   if (long_texts_.empty()) borrowed_.clear();
   turn_first_words_into_hashes(layout, keys(), words_.data());
-}
-
-void KeyWords::scatter(std::span<const uint32_t> places) {
-  PoolVector<uint64_t> scattered(words_.size());
-  with_fixed_width(width_, [&]<size_t Width> {
-    const size_t width = Width ? Width : width_;
-    const uint64_t* from = words_.data();
-    uint64_t* to = scattered.data();
-    for (size_t i = 0; i < places.size(); ++i) {
-      prefetch_ahead(to + places[i] * width, kCacheLineBytes);
-      std::memcpy(to + places[i] * width, from + i * width, width * sizeof *to);
-    }
-  });
-  words_ = std::move(scattered);
 }
 
 }  // namespace quorvane

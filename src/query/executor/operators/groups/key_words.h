@@ -58,8 +58,8 @@ class KeyWords {
 
   KeySpan keys() const { return {words_.data(), count_, width_, !long_texts_.empty()}; }
 
-  /// Moves each key to its place.
-  void scatter(std::span<const uint32_t> places);
+  /// Exchanges the words for the same keys in another order.
+  void replace_words(PoolVector<uint64_t> reordered) { words_ = std::move(reordered); }
 
  private:
   size_t count_ = 0;

@@ -4,7 +4,9 @@
 #include <arrow/buffer.h>
 
 #include <algorithm>
+#include <numeric>
 
+#include "base/bits.h"
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
@@ -75,14 +77,11 @@ void Parcel::groups_of_rows(std::span<GroupId> out) const {
 }
 
 PoolVector<uint32_t> Parcel::new_entries() const {
-  if (std::ranges::count(is_new_, true) == 0) return {};
-  PoolVector<uint32_t> entries(size());
-  size_t count = 0;
-  for (size_t entry = 0; entry < entries.size(); ++entry) {
-    entries[count] = entry;
-    count += is_new_[places_[entry]];
-  }
-  entries.resize(count);
+  PoolVector<uint32_t> entries(std::accumulate(is_new_.begin(), is_new_.end(), uint32_t{0}));
+  if (entries.empty()) return entries;
+  PoolVector<uint64_t> bits(words_for_bits(size()));
+  write_bits(bits.data(), size(), [&](size_t entry) { return is_new_[places_[entry]]; });
+  for_each_set_bit(bits.data(), size(), [next = entries.data()](size_t entry) mutable { *next++ = entry; });
   return entries;
 }
 
@@ -117,8 +116,10 @@ size_t PartitionedGroups::id_limit() const {
   return largest << partition_bits_;
 }
 
-void PartitionedGroups::add(std::span<Parcel> wave, Work& work, FunctionRef<void(const Share&)> fold) {
+void PartitionedGroups::add(std::span<Parcel> wave, Work& work, FunctionRef<void(std::span<const Share>)> fold) {
   parallel_for(work, tables_.size(), [&](size_t partition) {
+    std::vector<Share> shares;
+    shares.reserve(wave.size());
     for (size_t i = 0; i < wave.size(); ++i) {
       if (i + 1 < wave.size()) wave[i + 1].prefetch_share(partition, partition_bits_);
       Parcel& parcel = wave[i];
@@ -127,9 +128,11 @@ void PartitionedGroups::add(std::span<Parcel> wave, Work& work, FunctionRef<void
       const size_t first = parcel.keys_.first_place(partition, partition_bits_);
       const std::span groups = std::span(parcel.groups_).subspan(first, keys.count);
       tables_[partition]->add(keys, groups.data(), &parcel.is_new_[first]);
-      fold({i, partition, first, groups});
-      for (const int bits = partition_bits_; GroupId & group : groups) group = group << bits | partition;
+      shares.push_back({i, partition, first, groups});
     }
+    if (!shares.empty()) fold(shares);
+    for (const int bits = partition_bits_; const Share& share : shares)
+      for (GroupId& group : share.groups) group = group << bits | partition;
   });
   for (Parcel& parcel : wave) parcel.keys_ = {};
   if (id_limit() >= GroupTable::kAbsent)

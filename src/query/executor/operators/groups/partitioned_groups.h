@@ -75,7 +75,7 @@ class PartitionedGroups {
     size_t parcel;
     size_t partition;
     size_t first_place;
-    std::span<const uint32_t> groups;  // Has the numbers within the partition.
+    std::span<uint32_t> groups;  // Has the numbers within the partition.
   };
 
   /// Has as many partitions as that many entries are worth, and refers to the layout.
@@ -87,9 +87,9 @@ class PartitionedGroups {
   /// Returns a number above all ids given so far.
   size_t id_limit() const;
 
-  /// Runs step 2. `fold` is called for each share once its groups exist.
+  /// Runs step 2. `fold` gets the shares of one partition, if it has any, once their groups exist.
   void add(
-      std::span<Parcel> wave, Work&, FunctionRef<void(const Share&)> fold = [](const Share&) {});
+      std::span<Parcel> wave, Work&, FunctionRef<void(std::span<const Share>)> fold = [](auto) {});
 
   /// Adds whole columns, in waves, and writes the group of each of their rows. Returns the groups' first rows.
   std::vector<uint32_t> add_columns(std::span<const ArrayPtr> key_columns, std::span<GroupId> group_of_row, Work&);

@@ -16,12 +16,21 @@ int partition_bits_for(uint64_t keys) {
 RangedKeys::RangedKeys(KeyWords words, std::span<uint32_t> places) : keys_(std::move(words)) {
   const KeySpan keys = keys_.keys();
   std::array<uint32_t, 1 << kRangeBits> counts{};
-  for (size_t i = 0; i < keys.count; ++i) ++counts[places[i] = partition_of(keys.hash(i), kRangeBits)];
+  for (size_t i = 0; i < keys.count; ++i) ++counts[partition_of(keys.hash(i), kRangeBits)];
   std::partial_sum(counts.begin(), counts.end(), starts_.begin() + 1);
 
-  auto next_places = starts_;
-  for (uint32_t& place : places) place = next_places[place]++;
-  keys_.scatter(places);
+  PoolVector<uint64_t> sorted(keys.count * keys.width);
+  with_fixed_width(keys.width, [&, keys, places, to = sorted.data()]<size_t Width> {
+    const size_t width = Width ? Width : keys.width;
+    auto next_places = starts_;
+    const uint64_t* key = keys.words;
+    for (uint32_t& place : places) {
+      place = next_places[partition_of(*key, kRangeBits)]++;
+      prefetch_ahead(to + place * width, kCacheLineBytes);
+      for (uint64_t *out = to + place * width, *end = out + width; out != end;) *out++ = *key++;
+    }
+  });
+  keys_.replace_words(std::move(sorted));
 }
 
 void RangedKeys::prefetch_share(size_t partition, int partition_bits) const {
