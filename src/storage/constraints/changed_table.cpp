@@ -15,15 +15,23 @@ namespace quorvane {
 const SnapshotPtr& ChangedTable::after() const {
   if (after_) return after_;
   ChangeSet with_ids = change_;
-  if (with_ids.insert_ids.empty()) with_ids.insert_ids = ids_after(before_->highest_id(), inserted_rows());
+  with_ids.insert_ids = inserted_ids();
   return after_ = before_->with(with_ids);
 }
 
 int64_t ChangedTable::inserted_rows() const { return change_.inserts ? change_.inserts->num_rows() : 0; }
 
+RowIds ChangedTable::inserted_ids() const {
+  return change_.insert_ids.empty() ? ids_after(before_->highest_id(), inserted_rows()) : change_.insert_ids;
+}
+
 BatchPtr ChangedTable::inserted(std::span<const int> columns) const {
   if (inserted_rows() == 0) return nullptr;
-  return take(change_.inserts->SelectColumns({columns.begin(), columns.end()}));
+  if (std::ranges::none_of(columns, [&](int column) { return is_quantized(schema().columns[column].type); }))
+    return take(change_.inserts->SelectColumns({columns.begin(), columns.end()}));
+  // What a quantized column stores is not quite what it was given.
+  RowIds ids = inserted_ids();
+  return read(*after(), {{columns.begin(), columns.end()}, std::span<const RowId>(ids)}, work_);
 }
 
 RowIds ChangedTable::updated_ids(std::span<const int> columns) const {

@@ -42,6 +42,9 @@ class ChangedTable {
   Work& work() const { return work_; }
 
  private:
+  /// Makes ids up for rows that have none yet.
+  RowIds inserted_ids() const;
+
   TablePtr table_;
   SnapshotPtr before_;
   mutable SnapshotPtr after_;
