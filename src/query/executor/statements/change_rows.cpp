@@ -9,6 +9,15 @@
 #include "txn/transaction.h"
 
 namespace quorvane {
+namespace {
+
+ExecutionResult publish(TableWriter& writer, PlannedChange planned) {
+  writer.apply(std::move(planned.change));
+  writer.publish();
+  return ExecutionResult::count(planned.count);
+}
+
+}  // namespace
 
 ExecutionResult change_rows(const TableRef& target, FunctionRef<PlannedChange(const SnapshotPtr&)> plan,
                             QueryContext& context) {
@@ -20,10 +29,7 @@ ExecutionResult change_rows(const TableRef& target, FunctionRef<PlannedChange(co
     return ExecutionResult::count(count);
   }
   TableWriter writer(target.table(), context);
-  auto [change, count] = plan(writer.now());
-  writer.apply(std::move(change));
-  writer.publish();
-  return ExecutionResult::count(count);
+  return publish(writer, plan(writer.now()));
 }
 
 ExecutionResult insert_rows(const TableRef& target, FunctionRef<BatchPtr(const TableSchema&)> plan,
@@ -36,10 +42,7 @@ ExecutionResult insert_rows(const TableRef& target, FunctionRef<BatchPtr(const T
     return change_rows(
         target, [&](const SnapshotPtr& now) { return insertion(*now->schema); }, context);
   TableWriter writer(target.table(), context);
-  auto [change, count] = insertion(*writer.schema());
-  writer.apply(std::move(change));
-  writer.publish();
-  return ExecutionResult::count(count);
+  return publish(writer, insertion(*writer.schema()));
 }
 
 ExecutionResult with_query_result(const TableRef& target, const sql::SqlStatement& query, ColumnsBy columns,
