@@ -1,14 +1,11 @@
 #include "query/executor/operators/set_operation.h"
 
 #include <arrow/array.h>
-#include <arrow/compute/cast.h>
 #include <arrow/record_batch.h>
 
-#include "base/error.h"
 #include "base/parallel.h"
 #include "data/array_writer.h"
 #include "data/take_rows.h"
-#include "data/text_column.h"
 #include "query/executor/operators/collect.h"
 #include "query/executor/operators/columns.h"
 #include "query/executor/operators/grouping.h"
@@ -16,33 +13,6 @@
 
 namespace quorvane {
 namespace {
-
-/// Returns null if the types don't go together.
-TypePtr common_type(const TypePtr& left, const TypePtr& right) {
-  if (left->Equals(right) || right->id() == arrow::Type::NA) return left;
-  if (left->id() == arrow::Type::NA) return right;
-  if (!arrow::is_numeric(left->id()) || !arrow::is_numeric(right->id())) return nullptr;
-  return arrow::is_floating(left->id()) || arrow::is_floating(right->id()) ? arrow::float64() : arrow::int64();
-}
-
-ArrayPtr converted(const ArrayPtr& column, const TypePtr& type) {
-  if (plain_type(column->type())->Equals(type)) return column;
-  if (column->type_id() == arrow::Type::NA) return make_null_array(type, column->length());
-  arrow::compute::CastOptions options;
-  options.allow_float_truncate = true;
-  return take(arrow::compute::Cast(*column, type, options));
-}
-
-Stream converted(Stream rows, const ArrowSchemaPtr& schema) {
-  return {schema, rows.pieces, [rows, schema](size_t piece, Emit emit) {
-            rows.produce(piece, [&](const BatchPtr& batch) {
-              std::vector<ArrayPtr> columns;
-              for (int i = 0; i < schema->num_fields(); ++i)
-                columns.push_back(converted(batch->column(i), schema->field(i)->type()));
-              return emit(make_batch(schema, batch->num_rows(), std::move(columns)));
-            });
-          }};
-}
 
 Stream one_after_the_other(Stream first, Stream second) {
   return {first.schema, first.pieces + second.pieces, [first, second](size_t piece, Emit emit) {
@@ -87,32 +57,8 @@ Stream rows_where(bool is_member, Stream rows, std::shared_ptr<const RowSet> set
 
 }  // namespace
 
-ArrowSchemaPtr set_operation_schema(const arrow::Schema& left, const arrow::Schema& right) {
-  if (left.num_fields() != right.num_fields())
-    throw Error{ErrorKind::invalid_data, "Set operation requires same number of columns"};
-  arrow::FieldVector fields;
-  for (int i = 0; i < left.num_fields(); ++i) {
-    const TypePtr left_type = plain_type(left.field(i)->type()), right_type = plain_type(right.field(i)->type());
-    const TypePtr type = common_type(left_type, right_type);
-    if (!type)
-      throw Error{ErrorKind::invalid_data,
-                  "Set operation has incompatible types in column ",
-                  i + 1,
-                  ": ",
-                  left_type->ToString(),
-                  " and ",
-                  right_type->ToString(),
-                  "; cast one side"};
-    fields.push_back(arrow::field(left.field(i)->name(), type));
-  }
-  return arrow::schema(std::move(fields));
-}
-
 Stream set_operation(SetOperator op, bool all, Stream left, Stream right, MemoryCharge& charge, Work& work) {
-  const ArrowSchemaPtr schema = set_operation_schema(*left.schema, *right.schema);
-  const std::vector<int> columns = all_positions(*schema);
-  left = converted(std::move(left), schema);
-  right = converted(std::move(right), schema);
+  const std::vector<int> columns = all_positions(*left.schema);
   if (op == SetOperator::unite) {
     left = one_after_the_other(std::move(left), std::move(right));
   } else {

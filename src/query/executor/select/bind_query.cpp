@@ -5,6 +5,7 @@
 
 #include "base/numbers.h"
 #include "data/array_writer.h"
+#include "data/text_column.h"
 #include "query/executor/expressions/casts.h"
 #include "query/executor/select/binder.h"
 
@@ -14,13 +15,28 @@ namespace {
 constexpr SetOperator kOperatorOfSetOp[] = {SetOperator::unite, SetOperator::intersect, SetOperator::except};
 
 /// Returns the output's types, with Arrow's null type for NULL literals.
-ArrowSchemaPtr branch_schema(const BoundSelect& select, const SlotTable& slots) {
-  arrow::FieldVector fields;
+std::vector<TypePtr> branch_types(const BoundSelect& select, const SlotTable& slots) {
+  std::vector<TypePtr> types;
   for (const OutputColumn& column : select.output) {
     BoundPtr value = slots.reading(column.slot);
-    fields.push_back(arrow::field(column.name, value->kind() == Kind::null ? arrow::null() : value->type()));
+    types.push_back(value->kind() == Kind::null ? arrow::null() : plain_type(value->type()));
   }
-  return arrow::schema(std::move(fields));
+  return types;
+}
+
+void require_same_width(const std::vector<TypePtr>& left, const std::vector<TypePtr>& right) {
+  if (left.size() != right.size())
+    throw Error{ErrorKind::invalid_data, "Set operation requires same number of columns"};
+}
+
+/// Makes floats of integers beside floats, and gives a NULL column its partner's type.
+TypePtr type_for_both(const TypePtr& left, const TypePtr& right, size_t column) {
+  if (left->Equals(right) || right->id() == arrow::Type::NA) return left;
+  if (left->id() == arrow::Type::NA) return right;
+  if (arrow::is_numeric(left->id()) && arrow::is_numeric(right->id()))
+    return arrow::is_floating(left->id()) || arrow::is_floating(right->id()) ? arrow::float64() : arrow::int64();
+  throw Error(ErrorKind::invalid_data, "Set operation has incompatible types in column ", column + 1, ": ",
+              type_name(*left), " and ", type_name(*right), "; cast one side");
 }
 
 Slots converted_output(const BoundSelect& select, const std::vector<TypePtr>& types, SlotTable& slots) {
@@ -49,14 +65,15 @@ Branches bind_branches(const sql::SelectStatement& first, std::span<const sql::S
   SlotTable& slots = *surroundings.slots;
   Branches bound{{{{.select = bind_select(first, surroundings, ColumnsBy::position)}}}};
   std::vector<SetBranch>& branches = bound.operations.branches;
-  ArrowSchemaPtr schema = branch_schema(*branches.front().select, slots);
+  bound.types = branch_types(*branches.front().select, slots);
   for (const sql::SetOperation& next : rest) {
     SelectPtr select = bind_select(*next.operand, surroundings, ColumnsBy::position);
-    schema = set_operation_schema(*schema, *branch_schema(*select, slots));
+    const std::vector<TypePtr> own = branch_types(*select, slots);
+    require_same_width(bound.types, own);
+    for (size_t i = 0; i < own.size(); ++i) bound.types[i] = type_for_both(bound.types[i], own[i], i);
     branches.push_back({kOperatorOfSetOp[static_cast<size_t>(next.set_op)], next.all, std::move(select)});
   }
-  for (const auto& field : schema->fields())
-    bound.types.push_back(field->type()->id() == arrow::Type::NA ? arrow::int64() : field->type());
+  std::ranges::replace(bound.types, arrow::null(), arrow::int64());
   for (SetBranch& branch : branches) branch.columns = converted_output(*branch.select, bound.types, slots);
   return bound;
 }
@@ -109,18 +126,17 @@ struct RoundBinder {
     BoundQuery round;
     const sql::SelectStatement& branch = *cte.body->as<sql::UnionStatement>()->rest.back().operand;
     auto select = bind_select(branch, {memo, &round.slots, itself, nullptr, true}, ColumnsBy::position);
-    check_types(*branch_schema(*select, round.slots));
+    check_types(branch_types(*select, round.slots));
     Slots columns = converted_output(*select, types, round.slots);
     for (size_t i = 0; i < columns.size(); ++i) select->output[i].slot = columns[i];
     round.select = std::move(select);
     return round;
   }
 
-  void check_types(const arrow::Schema& branch) const {
-    if (static_cast<size_t>(branch.num_fields()) != types.size())
-      throw Error{ErrorKind::invalid_data, "Set operation requires same number of columns"};
+  void check_types(const std::vector<TypePtr>& branch) const {
+    require_same_width(types, branch);
     for (size_t i = 0; i < types.size(); ++i) {
-      const arrow::DataType& type = *branch.field(i)->type();
+      const arrow::DataType& type = *branch[i];
       bool widens = kind_of(type) == Kind::integer && kind_of(*types[i]) == Kind::floating;
       if (type.id() == arrow::Type::NA || widens || type.Equals(*types[i])) continue;
       throw Error(ErrorKind::invalid_input, "Column ", i + 1, " of recursive query '", cte.name, "' is ",
