@@ -22,6 +22,8 @@ TypePtr plain_type(const TypePtr& type) {
   return type;
 }
 
+TypePtr shown_type(const TypePtr& type) { return type->id() == arrow::Type::LARGE_BINARY ? type : plain_type(type); }
+
 TextColumn::TextColumn(const arrow::Array& array) : size_(array.length()), validity_(validity_of(*array.data())) {
   const arrow::ArrayData* entries = array.data().get();
   if (array.type_id() == arrow::Type::DICTIONARY) {

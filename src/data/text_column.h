@@ -20,6 +20,9 @@ bool is_bytes(const arrow::DataType&);
 /// Returns the type without its encoding: a dictionary's value type, Utf8 for all text, Binary for all bytes.
 TypePtr plain_type(const TypePtr&);
 
+/// Does the same, but leaves blobs LargeBinary, as results show them whatever their size.
+TypePtr shown_type(const TypePtr&);
+
 class TextColumn {
  public:
   explicit TextColumn(const arrow::Array&);

@@ -282,3 +282,22 @@ def test_depths_that_add_up_are_refused(tmp_path):
     session = open_with(tmp_path, one=pa.table({"k": [1]}))
     query = with_list(200, nested(200, "SELECT k FROM ({}) s").replace("one", "{}"))
     assert str(in_thread(lambda: session.sql(query), 2 << 20)()) == "Statement is nested too deeply"
+
+
+@pytest.mark.parametrize(
+    "query",
+    [
+        "SELECT body FROM file GROUP BY body",
+        "SELECT body FROM file GROUP BY name",
+        "SELECT MAX(body) FROM file",
+        "SELECT MAX(body) OVER () FROM file",
+        "SELECT head FROM file UNION SELECT body FROM file",
+    ],
+)
+def test_blobs_keep_their_type(tmp_path, query):
+    database = p.Database(str(tmp_path))
+    table = database.create("file", {"name": "String", "head": "Binary", "body": "Blob"})
+    table.insert([{"name": "a", "head": b"bytes", "body": b"bytes"}])
+    session = database.session()
+    assert session.sql(query).column(0) == pa.array([b"bytes"], pa.large_binary())
+    assert session.describe(query)[0][1] == "large_binary"

@@ -14,11 +14,9 @@
 namespace quorvane {
 namespace {
 
-TypePtr node_type(const TypePtr& type) { return type->id() == arrow::Type::LARGE_BINARY ? type : plain_type(type); }
-
 class ColumnLeaf final : public BoundExpr {
  public:
-  ColumnLeaf(int number, const TypePtr& type) : BoundExpr(node_type(type), {}), number_(number) {
+  ColumnLeaf(int number, const TypePtr& type) : BoundExpr(shown_type(type), {}), number_(number) {
     sole_text_column_ = kind_ == Kind::text ? number : kOtherColumns;
   }
 
@@ -35,7 +33,7 @@ class ColumnLeaf final : public BoundExpr {
 
 class Constant final : public BoundExpr {
  public:
-  Constant(ArrayPtr value, Kind kind) : BoundExpr(node_type(value->type()), {}), value_(std::move(value)) {
+  Constant(ArrayPtr value, Kind kind) : BoundExpr(shown_type(value->type()), {}), value_(std::move(value)) {
     kind_ = kind;
   }
 
@@ -55,7 +53,7 @@ class Constant final : public BoundExpr {
 class AnswerLeaf final : public BoundExpr {
  public:
   AnswerLeaf(std::shared_ptr<const Answer> answer, const TypePtr& type)
-      : BoundExpr(node_type(type), {}), answer_(std::move(answer)) {}
+      : BoundExpr(shown_type(type), {}), answer_(std::move(answer)) {}
 
  private:
   ArrayPtr compute(const Block&) const override {

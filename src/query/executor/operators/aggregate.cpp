@@ -44,7 +44,7 @@ TypePtr aggregate_type(const Aggregate& aggregate, const TypePtr& input) {
       return sum_type(aggregate, plain_type(input));
     case AggregateKind::minimum:
     case AggregateKind::maximum:
-      return extreme_type(aggregate, plain_type(input));
+      return extreme_type(aggregate, shown_type(input));
     case AggregateKind::percentile:
       return arrow::float64();
     case AggregateKind::group_concat:
@@ -56,7 +56,7 @@ TypePtr aggregate_type(const Aggregate& aggregate, const TypePtr& input) {
     case AggregateKind::first:
       break;
   }
-  return plain_type(input);
+  return shown_type(input);
 }
 
 ArrayPtr aggregate_runs(const Aggregate& aggregate, const ArrayPtr& values, std::span<const uint32_t> run_ends,

@@ -15,8 +15,7 @@ namespace {
 
 ArrowSchemaPtr plain_schema(const arrow::Schema& schema) {
   arrow::FieldVector fields = schema.fields();
-  for (auto& field : fields)
-    if (field->type()->id() != arrow::Type::LARGE_BINARY) field = field->WithType(plain_type(field->type()));
+  for (auto& field : fields) field = field->WithType(shown_type(field->type()));
   return arrow::schema(std::move(fields));
 }
 

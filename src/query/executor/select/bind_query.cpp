@@ -19,7 +19,7 @@ std::vector<TypePtr> branch_types(const BoundSelect& select, const SlotTable& sl
   std::vector<TypePtr> types;
   for (const OutputColumn& column : select.output) {
     BoundPtr value = slots.reading(column.slot);
-    types.push_back(value->kind() == Kind::null ? arrow::null() : plain_type(value->type()));
+    types.push_back(value->kind() == Kind::null ? arrow::null() : value->type());
   }
   return types;
 }
@@ -33,6 +33,7 @@ void require_same_width(const std::vector<TypePtr>& left, const std::vector<Type
 TypePtr type_for_both(const TypePtr& left, const TypePtr& right, size_t column) {
   if (left->Equals(right) || right->id() == arrow::Type::NA) return left;
   if (left->id() == arrow::Type::NA) return right;
+  if (is_bytes(*left) && is_bytes(*right)) return arrow::large_binary();
   if (arrow::is_numeric(left->id()) && arrow::is_numeric(right->id()))
     return arrow::is_floating(left->id()) || arrow::is_floating(right->id()) ? arrow::float64() : arrow::int64();
   throw Error(ErrorKind::invalid_data, "Set operation has incompatible types in column ", column + 1, ": ",

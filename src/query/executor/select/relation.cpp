@@ -233,9 +233,13 @@ Stream Relation::take_stream_to_hold() {
 
 BatchPtr Relation::batch(ArrowSchemaPtr fields) {
   Columns& held = columns();
-  for (size_t i = 0; i < held.arrays.size(); ++i)
-    if (ArrayPtr& array = held.arrays[i]; array->type_id() == arrow::Type::DICTIONARY)
-      array = concatenate(run_->slots[slots_[i]].type, {&array, 1}, run_->work);
+  for (size_t i = 0; i < held.arrays.size(); ++i) {
+    ArrayPtr& array = held.arrays[i];
+    const TypePtr& type = run_->slots[slots_[i]].type;
+    const bool is_narrow_blob = array->type_id() == arrow::Type::BINARY && type->id() == arrow::Type::LARGE_BINARY;
+    if (array->type_id() == arrow::Type::DICTIONARY || is_narrow_blob)
+      array = concatenate(type, {&array, 1}, run_->work);
+  }
   return make_batch(fields ? std::move(fields) : schema(slots_), held.rows, held.arrays);
 }
 
