@@ -58,11 +58,40 @@ std::vector<size_t> groups_with_rows(const TableImage& image) {
   return groups;
 }
 
+/// Is a group that keeps all its rows, and the bytes of all but some columns.
+struct PatchedGroup {
+  const SegmentView& view;
+  size_t group;
+  std::vector<int> columns = {};
+};
+
+std::optional<PatchedGroup> as_patched(const SegmentView& view, size_t group, const TableSchema& schema,
+                                       const TableImage& image) {
+  if (view.deletion_bits || !view.patches) return std::nullopt;
+  PatchedGroup patched{view, group};
+  uint64_t staged_bytes = 0;
+  for (int column = 0; column < std::ssize(schema.columns); ++column) {
+    if (!view.is_patched(column)) continue;
+    patched.columns.push_back(column);
+    staged_bytes += bytes_in(*view.staged_cells(column)->values);
+  }
+  return can_edit_columns(image, group, patched.columns, staged_bytes) ? std::optional(patched) : std::nullopt;
+}
+
+ColumnEdit edit_for(const PatchedGroup& patched, const TableSchema& schema, const BlobDestination& blobs, Work& work) {
+  SchemaChange only_patched;
+  for (int column : patched.columns) {
+    only_patched.schema.columns.push_back(schema.columns[column]);
+    only_patched.origins.push_back(column);
+  }
+  return {patched.group, patched.columns, live_rows({&patched.view, 1}, only_patched, work, &blobs)};
+}
+
 /// Reads pieces ahead in parallel, as many at a time as memory allows.
 class PieceReader {
  public:
-  PieceReader(std::span<const Piece> pieces, const SchemaChange& columns, const Path& table, Sync sync, Work& work)
-      : pieces_(pieces), columns_(columns), blob_store_(table), blobs_{blob_store_, sync}, work_(work) {}
+  PieceReader(std::span<const Piece> pieces, const SchemaChange& columns, BlobDestination blobs, Work& work)
+      : pieces_(pieces), columns_(columns), blobs_(blobs), work_(work) {}
 
   /// Returns nothing at the end.
   std::vector<GroupEdit> next_wave() {
@@ -87,7 +116,6 @@ class PieceReader {
 
   std::span<const Piece> pieces_;
   const SchemaChange& columns_;
-  BlobStore blob_store_;
   BlobDestination blobs_;
   Work& work_;
   size_t wave_size_ = 1;
@@ -100,17 +128,24 @@ void fold(const Snapshot& table, const TableImage& image, StagedChange& file, Sy
   std::span<const SegmentView> views = table.segments;
   size_t first_appended = first_to_append(table);
   std::vector<Piece> pieces;
+  std::vector<PatchedGroup> patched;
   for (size_t i = 0; i < table.stored_segments; ++i) {
     if (i >= first_appended)
       pieces.push_back({{}, groups[i]});
+    else if (std::optional<PatchedGroup> group = as_patched(views[i], groups[i], *table.schema, image))
+      patched.push_back(*std::move(group));
     else if (views[i].deletion_bits || views[i].patches)
       pieces.push_back({views.subspan(i, 1), groups[i]});
   }
   add_pieces(views.subspan(first_appended), pieces);
 
   file.add({.schema = table.schema});
+  BlobStore store(image.path);
+  BlobDestination blobs{store, sync};
+  file.edit_columns(patched.size(), [&](size_t i) { return edit_for(patched[i], *table.schema, blobs, work); });
+
   SchemaChange columns = keep_columns(*table.schema);
-  PieceReader reader(pieces, columns, image.path, sync, work);
+  PieceReader reader(pieces, columns, blobs, work);
   if (table.stored_segments > 0 && image.header.codec() == BlockCodec::none)
     reader.expect(kUsualDecodedSize * std::ranges::max(image.footer.row_groups, {}, &RowGroupMeta::length).length);
   for (std::vector<GroupEdit> wave; !(wave = reader.next_wave()).empty();) file.add({.groups = std::move(wave)});
@@ -124,7 +159,7 @@ bool is_mostly_deleted(const Snapshot& table, const TableImage& image) {
     uint64_t gone = group.rows - table.segments[i].live_rows;
     live += table.segments[i].live_rows;
     deleted += gone;
-    dead_bytes += group.length / group.rows * gone;
+    dead_bytes += group.length * gone / group.rows;
   }
   return deleted > live && dead_bytes > kLeastDeadBytes;
 }
@@ -136,19 +171,21 @@ bool is_mostly_dead_after_fold(const Snapshot& table, const TableImage& image) {
     const SegmentView& view = table.segments[i];
     const RowGroupMeta& group = image.footer.row_groups[groups[i]];
     if (view.deletion_bits || view.patches)
-      copied += group.length / group.rows * view.live_rows;
+      copied += group.length * view.live_rows / group.rows;
     else
       kept += group.length;
   }
   uint64_t dead = image.stamp.size - std::min(kept, image.stamp.size);
-  return dead > kLeastDeadBytes && dead > kept + copied;
+  // Replacing every group once leaves half of a file dead. Its old footers must not tip the scales.
+  return dead > kLeastDeadBytes && dead - dead / 32 > kept + copied;
 }
 
 ImagePtr rewrite(const Snapshot& table, const SchemaChange& columns, const Path& path, const WriteOptions& options,
                  Work& work) {
   std::vector<Piece> pieces;
   add_pieces(table.segments, pieces);
-  PieceReader reader(pieces, columns, path, options.sync, work);
+  BlobStore store(path);
+  PieceReader reader(pieces, columns, {store, options.sync}, work);
   std::deque<BatchPtr> ready;
   auto next_batch = [&]() -> BatchPtr {
     while (ready.empty()) {

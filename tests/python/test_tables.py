@@ -185,6 +185,18 @@ def test_blocks_and_groups_stay_few(tmp_path):
     assert table.snapshot().segments()[0] <= 8 and table.read()["n"].to_pylist() == list(range(2000))
 
 
+def test_a_fold_gives_updated_columns_new_bounds_and_keeps_the_others(tmp_path):
+    database = p.Database(tmp_path)
+    rows = pa.table({"text": ["a", "b"] * 1000, "n": range(2000), "x": np.arange(2000) / 2, "tail": ["z"] * 2000})
+    table = database.create("t", {}, rows)
+    table.update({1: {"text": "long" * 50, "x": -1.0}, 2: {"x": None}})
+    staged = table.read()
+    table.fold()
+    assert table.read() == staged == p.read(tmp_path / "t.vrel")
+    for test, count in [("x < 0", 1), (f"text = '{'long' * 50}'", 1), ("n > 1997", 2), ("tail = 'z'", 2000)]:
+        assert database.session().sql(f"SELECT COUNT(*) FROM t WHERE {test}")[0].to_pylist() == [count]
+
+
 def test_a_file_that_is_mostly_dead_is_written_anew(tmp_path):
     table = p.Database(tmp_path).create("t", {}, pa.table({"v": vectors(np.ones((130_000, 256), np.float32))}))
     before, size = table.snapshot(), (tmp_path / "t.vrel").stat().st_size

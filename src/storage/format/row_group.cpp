@@ -46,6 +46,16 @@ void write_section(const Chunk& values, const Column& column, const std::optiona
   write_column_encoded(values, column, zone, out);
 }
 
+std::vector<BufferPtr> sections_of(const BufferPtr& body, const RowGroupMeta& meta) {
+  const std::vector<uint32_t>& starts = meta.section_offsets;
+  std::vector<BufferPtr> sections;
+  for (size_t i = 0; i < starts.size(); ++i) {
+    const int64_t end = i + 1 < starts.size() ? starts[i + 1] : body->size();
+    sections.push_back(arrow::SliceBuffer(body, starts[i], end - starts[i]));
+  }
+  return sections;
+}
+
 /// Is the body of a group, decompressed if need be, with the chunks that have been opened in it.
 struct OpenBody {
   RowGroupHead head;
@@ -227,7 +237,37 @@ EncodedRowGroup encode_row_group(const arrow::RecordBatch& batch, const TableSch
     head.codec = options.codec;
   }
   meta.length = kRowGroupHeadSize + body->size();
-  return {head, std::move(body), std::move(meta)};
+  return {head, {std::move(body)}, std::move(meta)};
+}
+
+bool can_replace_sections(std::string_view group, const RowGroupMeta& meta, std::span<const int> columns) {
+  const RowGroupHead head = parse_row_group_head(group);
+  const std::vector<uint32_t>& offsets = meta.section_offsets;
+  return head.codec == BlockCodec::none && head.tagged && offsets.size() == head.columns &&
+         std::ranges::max(columns) < std::ssize(offsets) && std::ranges::is_sorted(offsets) &&
+         offsets.back() + kRowGroupHeadSize <= group.size();
+}
+
+EncodedRowGroup replace_sections(const BufferPtr& group, const RowGroupMeta& meta, std::span<const int> columns,
+                                 const EncodedRowGroup& fresh) {
+  const BufferPtr body = arrow::SliceBuffer(group, kRowGroupHeadSize);
+  std::vector<BufferPtr> sections = sections_of(body, meta);
+  const std::vector<BufferPtr> fresh_sections = sections_of(fresh.body[0], fresh.meta);
+  for (size_t i = 0; i < columns.size(); ++i) sections[columns[i]] = fresh_sections[i];
+
+  EncodedRowGroup next{parse_row_group_head(std::string_view(*group)), {}, meta};
+  uint64_t size = next.body.emplace_back(arrow::SliceBuffer(body, 0, meta.section_offsets[0]))->size();
+  for (size_t i = 0; i < sections.size(); ++i) {
+    next.meta.section_offsets[i] = static_cast<uint32_t>(size);
+    size += next.body.emplace_back(std::move(sections[i]))->size();
+  }
+  next.meta.length = kRowGroupHeadSize + size;
+
+  std::vector<ColumnZone>& zones = next.meta.zones;
+  std::erase_if(zones, [&](const ColumnZone& old) { return std::ranges::binary_search(columns, int{old.column}); });
+  for (const auto& [i, zone] : fresh.meta.zones) zones.push_back({static_cast<uint16_t>(columns[i]), zone});
+  std::ranges::sort(zones, {}, &ColumnZone::column);
+  return next;
 }
 
 SegmentPtr open_row_group(BufferPtr group, RowGroupMeta meta, SchemaPtr schema,

@@ -14,6 +14,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/arrow.h"
 #include "data/schema.h"
@@ -42,8 +43,8 @@ RowGroupHead parse_row_group_head(std::string_view group);
 
 struct EncodedRowGroup {
   RowGroupHead head;
-  BufferPtr body;     // Is null for an empty group.
-  RowGroupMeta meta;  // Lacks its offset.
+  std::vector<BufferPtr> body;  // Holds its pieces, in order.
+  RowGroupMeta meta;            // Lacks its offset.
 };
 
 struct RowGroupOptions {
@@ -56,6 +57,14 @@ uint64_t max_body_size(const arrow::RecordBatch&, const TableSchema&);
 
 /// Encodes at least one row: `_id`, then every column of the schema in its stored form.
 EncodedRowGroup encode_row_group(const arrow::RecordBatch&, const TableSchema&, RowGroupOptions);
+
+/// Tells whether a stored group is uncompressed and has a section, at a known place, for each of these columns.
+bool can_replace_sections(std::string_view group, const RowGroupMeta&, std::span<const int> columns);
+
+/// Returns such a group with the sections of `fresh`, an uncompressed group of the same rows and just these ascending
+/// columns, in the place of its own. Its other bytes are borrowed, not decoded.
+EncodedRowGroup replace_sections(const BufferPtr& group, const RowGroupMeta&, std::span<const int> columns,
+                                 const EncodedRowGroup& fresh);
 
 /// Returns the segment of a group without touching its bytes, which have kSpareBytes behind them.
 SegmentPtr open_row_group(BufferPtr group, RowGroupMeta, SchemaPtr, std::shared_ptr<const BlobStore>);

@@ -26,6 +26,10 @@ namespace {
 
 bool is_temporary_table(const Path& path) { return std::ranges::find(path, ".vrel_tmp") != path.end(); }
 
+BufferPtr bytes_of(const RowGroupMeta& group, const TableImage& image) {
+  return arrow::SliceBuffer(image.map, group.offset, group.length);
+}
+
 /// Adds groups and a footer to the end of a file. Nobody sees them until a header names that footer.
 class FileAppender {
  public:
@@ -37,18 +41,32 @@ class FileAppender {
   /// Counts the first columns whose way of storing text is fixed, because a group of the file has them.
   size_t settled_columns = 0;
 
-  /// Encodes the groups side by side and writes each as soon as those before it are written.
   std::vector<RowGroupMeta> write_groups(std::span<const PlannedGroup> groups, BlockCodec codec) {
     if (!groups.empty()) settle_text_columns(groups.front());
-    std::vector<std::optional<EncodedRowGroup>> waiting(groups.size());
+    return write_in_order(groups.size(), [&](size_t i) {
+      return encode_row_group(*stored_rows(groups[i], schema), schema, {codec, allow_implicit_ids_});
+    });
+  }
+
+  EncodedRowGroup encode(const ColumnEdit& edit, const TableImage& image) const {
+    TableSchema edited;
+    for (int column : edit.columns) edited.columns.push_back(schema.columns[column]);
+    const BatchPtr rows = stored_rows({{edit.rows}, edit.rows->num_rows()}, edited);
+    const RowGroupMeta& group = image.footer.row_groups[edit.group];
+    return replace_sections(bytes_of(group, image), group, edit.columns, encode_row_group(*rows, edited, {}));
+  }
+
+  /// Encodes groups side by side and writes each as soon as those before it are written.
+  std::vector<RowGroupMeta> write_in_order(size_t count, FunctionRef<EncodedRowGroup(size_t)> encode) {
+    std::vector<std::optional<EncodedRowGroup>> waiting(count);
     std::vector<RowGroupMeta> written;
     std::mutex writing;
-    parallel_for(work_, groups.size(), [&](size_t i) {
-      EncodedRowGroup encoded = encode_row_group(*stored_rows(groups[i]), schema, {codec, allow_implicit_ids_});
+    parallel_for(work_, count, [&](size_t i) {
+      EncodedRowGroup encoded = encode(i);
       std::unique_lock lock(writing);
       const uint64_t start = end_;
       waiting[i] = std::move(encoded);
-      while (written.size() < groups.size() && waiting[written.size()]) {
+      while (written.size() < count && waiting[written.size()]) {
         written.push_back(write_group(*std::exchange(waiting[written.size()], std::nullopt)));
       }
       const uint64_t length = end_ - start;
@@ -60,7 +78,7 @@ class FileAppender {
 
   RowGroupMeta write_empty_group(bool tagged) {
     RowGroupHead head{.columns = static_cast<uint32_t>(schema.columns.size()), .tagged = tagged};
-    return write_group({head, nullptr, {.length = kRowGroupHeadSize}});
+    return write_group({head, {}, {.length = kRowGroupHeadSize}});
   }
 
   /// Returns where the bytes start.
@@ -72,12 +90,11 @@ class FileAppender {
  private:
   RowGroupMeta write_group(EncodedRowGroup group) {
     group.meta.offset = append(serialize_row_group_head(group.head));
-    if (group.body) append(std::string_view(*group.body));
+    for (const BufferPtr& piece : group.body) append(std::string_view(*piece));
     return std::move(group.meta);
   }
 
-  ArrayPtr stored_column(const PlannedGroup& group, int position) const {
-    const Column& column = schema.columns[position];
+  ArrayPtr stored_column(const PlannedGroup& group, int position, const Column& column) const {
     std::vector<ArrayPtr> pieces;
     for (const BatchPtr& piece : group.pieces) {
       ArrayPtr values = position + 1 < piece->num_columns() ? piece->column(position + 1)
@@ -87,11 +104,11 @@ class FileAppender {
     return pieces.size() == 1 ? pieces.front() : concatenate(stored_type(column), pieces, work_);
   }
 
-  BatchPtr stored_rows(const PlannedGroup& group) const {
+  BatchPtr stored_rows(const PlannedGroup& group, const TableSchema& of) const {
     std::vector<ArrayPtr> ids;
     for (const BatchPtr& piece : group.pieces) ids.push_back(piece->column(0));
     std::vector<ArrayPtr> columns{concatenate(arrow::int64(), ids, work_)};
-    for (int i = 0; i < std::ssize(schema.columns); ++i) columns.push_back(stored_column(group, i));
+    for (int i = 0; i < std::ssize(of.columns); ++i) columns.push_back(stored_column(group, i, of.columns[i]));
     arrow::FieldVector fields;
     for (const ArrayPtr& column : columns) fields.push_back(arrow::field("", column->type()));
     return arrow::RecordBatch::Make(arrow::schema(std::move(fields)), group.rows, std::move(columns));
@@ -100,9 +117,10 @@ class FileAppender {
   void settle_text_columns(const PlannedGroup& first) {
     const size_t settled = std::exchange(settled_columns, schema.columns.size());
     parallel_for_rows(work_, first.rows, schema.columns.size() - settled, [&](size_t i) {
-      ColumnType& type = schema.columns[settled + i].type;
-      if (!is_text(type)) return;
-      type = dictionary_pays(Chunk(stored_column(first, settled + i))) ? ColumnType::string_dict : ColumnType::string;
+      Column& column = schema.columns[settled + i];
+      if (!is_text(column.type)) return;
+      const bool pays = dictionary_pays(Chunk(stored_column(first, settled + i, column)));
+      column.type = pays ? ColumnType::string_dict : ColumnType::string;
     });
   }
 
@@ -136,6 +154,12 @@ void add_to_stats(std::span<const PlannedGroup> groups, int column, ColumnStatsA
 
 }  // namespace
 
+bool can_edit_columns(const TableImage& image, size_t position, std::span<const int> columns, uint64_t added_bytes) {
+  const RowGroupMeta& group = image.footer.row_groups[position];
+  return image.header.codec() == BlockCodec::none && group.length + added_bytes <= kMaxCompressedBody &&
+         can_replace_sections(std::string_view(*bytes_of(group, image)), group, columns);
+}
+
 class StagedChange::State {
  public:
   State(ImagePtr now, Sync sync, Work& work)
@@ -161,7 +185,7 @@ class StagedChange::State {
   void add(const FileChange& change) {
     header_.flags = change.flags.value_or(header_.flags);
     if (!change.schema && change.groups.empty()) return;
-    if (!std::exchange(needs_footer_, true)) remove_file(column_stats_path(now_->path));
+    note_new_footer();
     if (change.schema) appender_.schema = continued(appender_.schema, *change.schema);
     for (const GroupEdit& edit : change.groups) {
       if (edit.rows) accept_batch(*edit.rows, appender_.schema);
@@ -171,6 +195,17 @@ class StagedChange::State {
       appender_.settled_columns = 0;
     }
     write(change.groups);
+  }
+
+  void edit_columns(size_t count, FunctionRef<ColumnEdit(size_t)> edit_for) {
+    note_new_footer();
+    std::vector<size_t> groups(count);
+    std::vector<RowGroupMeta> written = appender_.write_in_order(count, [&](size_t i) {
+      const ColumnEdit edit = edit_for(i);
+      groups[i] = edit.group;
+      return appender_.encode(edit, *now_);
+    });
+    for (size_t i = 0; i < count; ++i) places_[groups[i]] = {std::move(written[i])};
   }
 
   ImagePtr unpublished() {
@@ -189,6 +224,10 @@ class StagedChange::State {
   }
 
  private:
+  void note_new_footer() {
+    if (!std::exchange(needs_footer_, true)) remove_file(column_stats_path(now_->path));
+  }
+
   void write(std::span<const GroupEdit> edits) {
     std::vector<std::vector<PlannedGroup>> plans = map_ordered(work_, edits.size(), [&](size_t i) {
       GroupPlanner planner;
@@ -245,6 +284,8 @@ StagedChange::StagedChange(ImagePtr now, Sync sync, Work& work)
 StagedChange::~StagedChange() = default;
 
 void StagedChange::add(const FileChange& change) { state_->add(change); }
+
+void StagedChange::edit_columns(size_t count, FunctionRef<ColumnEdit(size_t)> edit) { state_->edit_columns(count, edit); }
 
 ImagePtr StagedChange::unpublished() { return state_->unpublished(); }
 

@@ -11,10 +11,12 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "base/arrow.h"
 #include "base/file.h"
+#include "base/function_ref.h"
 #include "storage/format/table_image.h"
 
 namespace quorvane {
@@ -24,6 +26,16 @@ struct GroupEdit {
   std::optional<size_t> replaces;  // Counts the groups of the image that the change starts from.
   BatchPtr rows;                   // May be null.
 };
+
+/// Replaces a group by one with other values in some columns. The bytes of the rest are copied as they are.
+struct ColumnEdit {
+  size_t group;
+  std::vector<int> columns;  // They ascend.
+  BatchPtr rows;             // Has `_id` and just these columns, for all rows of the group.
+};
+
+/// Tells whether a ColumnEdit can give these columns of a group new values, which take so many bytes more at most.
+bool can_edit_columns(const TableImage&, size_t group, std::span<const int> columns, uint64_t added_bytes);
 
 struct FileChange {
   std::vector<GroupEdit> groups = {};
@@ -45,6 +57,8 @@ class StagedChange {
   ~StagedChange();
 
   void add(const FileChange&);
+  /// Calls `edit` for each number below `count`, side by side.
+  void edit_columns(size_t count, FunctionRef<ColumnEdit(size_t)> edit);
   ImagePtr publish();
 
   /// Returns the table as it would be, and writes neither footer nor header: its footer offset is 0. The writer can
