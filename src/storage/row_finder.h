@@ -31,15 +31,15 @@ class RowFinder {
     const Segment& segment = *table_.segments[number].segment;
     segment_ = number;
     deleted_ = table_.segments[number].deleted();
-    first_id_ = number_of(segment.min_id());
-    rows_ = number_of(segment.max_id()) - first_id_ + 1 == segment.rows() ? segment.rows() : 0;
+    first_id_ = number_of(segment.id(0));
+    rows_ = segment.has_consecutive_ids() ? segment.rows() : 0;
   }
 
   const Snapshot& table_;
   uint32_t segment_ = 0;
   const uint64_t* deleted_ = nullptr;
   uint64_t first_id_ = 0;
-  uint64_t rows_ = 0;  // Is 0 if the segment has gaps in its ids.
+  uint64_t rows_ = 0;  // Is 0 if the segment has gaps in its ids, or has them out of order.
 };
 
 }  // namespace quorvane

@@ -290,3 +290,11 @@ def test_random_damage_gives_an_error_or_a_table_that_works(tmp_path):
         rows.validate(full=True)
         table.fold()
         assert table.read(["_id", "n", "text"]) == rows.select(["_id", "n", "text"]) and table.count() == len(rows)
+
+
+def test_changes_find_their_rows_in_a_group_whose_ids_are_out_of_order(tmp_path):
+    (tmp_path / "t.vrel").write_bytes(table_file([("n", "Int64")], [Group([1, 4, 3, 2], [[10, 40, 30, 20]])]))
+    table = p.Database(tmp_path).table("t")
+    table.set_column([1, 4], "n", 0)
+    table.delete([1, 2])
+    assert table.read().to_pydict() == {"_id": [4, 3], "n": [0, 30]}

@@ -20,22 +20,21 @@ class IdIndex {
     ids->read({0, 1}, reinterpret_cast<int64_t*>(&first_));
     if (ids->encoding() != Encoding::plain) return;
 
-    ids_ = std::move(ids);
-    bool consecutive = true, ascending = true;
-    for (uint32_t row = 1; row < rows_; ++row) {
-      consecutive &= id(row) == first_ + row;
-      ascending &= id(row) > id(row - 1);
-    }
-    if (consecutive) {
-      ids_ = nullptr;
-    } else if (ids_->is_decompressed()) {
-      ids_ = std::make_shared<Chunk>(ids_->to_arrow({0, rows_}, arrow::int64()));
-    }
-    if (ascending || consecutive) return;
+    const char* stored = ids->layout().values.data();
+    uint64_t off_course = 0;
+    for (uint64_t row = 1; row < rows_; ++row) off_course |= load<uint64_t>(stored + row * 8) ^ (first_ + row);
+    if (off_course == 0) return;
+
+    ids_ = ids->is_decompressed() ? std::make_shared<Chunk>(ids->to_arrow({0, rows_}, arrow::int64())) : ids;
+    bool ascending = true;
+    for (uint32_t row = 1; row < rows_; ++row) ascending &= id(row) > id(row - 1);
+    if (ascending) return;
     rows_by_id_.resize(rows_);
     std::iota(rows_by_id_.begin(), rows_by_id_.end(), 0);
     std::ranges::stable_sort(rows_by_id_, {}, [&](uint32_t row) { return id(row); });
   }
+
+  bool is_consecutive() const { return !ids_; }
 
   uint64_t id(uint32_t row) const {
     return ids_ ? load<uint64_t>(ids_->layout().values.data() + row * sizeof(uint64_t)) : first_ + row;
@@ -100,6 +99,8 @@ Segment::~Segment() {
 }
 
 RowId Segment::id(uint32_t row) const { return RowId{id_index(*this).id(row)}; }
+
+bool Segment::has_consecutive_ids() const { return id_index(*this).is_consecutive(); }
 
 std::optional<uint32_t> Segment::find(RowId id) const {
   if (id < min_id_ || id > max_id_) return std::nullopt;

@@ -31,6 +31,8 @@ class Segment {
   RowId id(uint32_t row) const;
   /// Finds the row with this id, deleted or not.
   std::optional<uint32_t> find(RowId) const;
+  /// Tells whether each row has the id after that of the row before.
+  bool has_consecutive_ids() const;
 
   /// Opens a column, or throws if its bytes are damaged. From the second call on that costs next to nothing, except in
   /// a compressed group: there it does only while some chunk of the group is held, so hold one while you work on it.
