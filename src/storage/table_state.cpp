@@ -42,18 +42,21 @@ void TableState::refresh(Look how) {
   if (how == Look::at_table_file && is_settled && !reader_.may_have_news()) return;
   // Without a lock file the epoch stands still, so the process counts the changes that it sees.
   SnapshotPtr unshared = saved_ && !lock_file_.is_shared() ? saved_.get() : nullptr;
+  ImagePtr before = file_state().image;
   reader_.look(saved_);
   if (unshared && (!saved_ || saved_.get() != unshared)) ++unsaved_steps;
   life_ = reader_.life();
-  follow_with_unsaved_rows();
+  follow_with_unsaved_rows(before);
 }
 
-void TableState::follow_with_unsaved_rows() {
+void TableState::follow_with_unsaved_rows(const ImagePtr& before) {
   if (!unsaved_) return;
   // Rows that the files have were saved by a step that then reported an error.
   if (!saved_ || unsaved_->life() != life_ || saved_.get()->locate(unsaved_->first_id()))
     return note_unsaved_rows_saved();
-  unsaved_->follow(saved_.schema());
+  const ImagePtr& image = file_state().image;
+  bool same_file = before && image && before->stamp.same_file(image->stamp);
+  unsaved_->follow(saved_.schema(), same_file ? FileNow::same : before ? FileNow::replaced : FileNow::first);
 }
 
 std::unique_lock<std::mutex> TableState::look(Look how) {

@@ -119,7 +119,7 @@ class TableState {
 
  private:
   void refresh(Look);
-  void follow_with_unsaved_rows();
+  void follow_with_unsaved_rows(const ImagePtr& before);
   void repair(bool writer_died, Work&);
   /// Makes the table vanish for everybody, and removes its files. Until `end_absence`, whoever finds it so after a kill
   /// finishes dropping it.

@@ -15,12 +15,20 @@ namespace {
 
 constexpr size_t kMostUnsealedRows = 2048;
 
-/// Finds a column by its name. One whose name is gone was renamed if a new name stands in its place.
-std::optional<int> origin_of(size_t position, const TableSchema& now, const TableSchema& old) {
+/// Tells whether a column with a new name is the old one in its place, rather than added after that was dropped.
+bool was_renamed(size_t position, const TableSchema& now, const TableSchema& old, FileNow file) {
+  if (position >= old.columns.size() || now.column_index_by_name(old.columns[position].name)) return false;
+  for (size_t later = position + 1; later < std::min(now.columns.size(), old.columns.size()); ++later)
+    if (now.columns[later].name == old.columns[later].name) return true;  // An added one would stand behind it.
+  return file == FileNow::first;
+}
+
+std::optional<int> origin_of(size_t position, const TableSchema& now, const TableSchema& old, FileNow file) {
   std::optional<size_t> origin = old.column_index_by_name(now.columns[position].name);
-  if (!origin && position < old.columns.size() && !now.column_index_by_name(old.columns[position].name))
-    origin = position;
-  return origin && same_column_type(old.columns[*origin].type, now.columns[position].type) ? origin : std::nullopt;
+  if (file == FileNow::same || (!origin && was_renamed(position, now, old, file))) origin = position;
+  bool fits = origin && *origin < old.columns.size() &&
+              same_column_type(old.columns[*origin].type, now.columns[position].type);
+  return fits ? origin : std::nullopt;
 }
 
 }  // namespace
@@ -41,10 +49,10 @@ void UnsavedRows::add(RowId id, std::span<const Value> row) {
   for (const Value& cell : row) bytes_ += bytes_in(cell);
 }
 
-void UnsavedRows::follow(const SchemaPtr& schema) {
+void UnsavedRows::follow(const SchemaPtr& schema, FileNow file) {
   if (schema == sealed_.schema) return;
   SchemaChange change{{schema->columns}, {}};
-  for (size_t i = 0; i < schema->columns.size(); ++i) change.origins.push_back(origin_of(i, *schema, *sealed_.schema));
+  for (size_t i = 0; i < schema->columns.size(); ++i) change.origins.push_back(origin_of(i, *schema, *sealed_.schema, file));
   Work work;
   sealed_ = with_columns(sealed(), change, work);
   sealed_.schema = schema;

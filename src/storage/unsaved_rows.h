@@ -10,6 +10,10 @@
 
 namespace quorvane {
 
+/// Says how the table file compares with the one before a change of columns. Dropping a column replaces the file;
+/// adding and renaming don't.
+enum class FileNow { same, first, replaced };
+
 class UnsavedRows {
  public:
   /// Tells whether the table's rows need no look at other rows, and no work that could fail later.
@@ -26,7 +30,7 @@ class UnsavedRows {
   void add(RowId, std::span<const Value>);
 
   /// Brings the rows to the columns that the table has after somebody changed them.
-  void follow(const SchemaPtr&);
+  void follow(const SchemaPtr&, FileNow);
 
   /// Returns the rows as a table of their own.
   const Snapshot& sealed();

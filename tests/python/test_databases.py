@@ -140,6 +140,27 @@ def test_unsaved_rows_belong_to_their_process(tmp_path):
     assert table.count() == 0
 
 
+@pytest.mark.parametrize(
+    "steps, row",
+    [
+        ("drop c, add d", {"a": 1, "b": 2, "d": None}),
+        ("rename a x, rename b a, rename x b", {"b": 1, "a": 2, "c": 3}),
+        ("rename c d, add c", {"a": 1, "b": 2, "d": 3, "c": None}),
+        ("rename a x, drop c", {"x": 1, "b": 2}),
+    ],
+)
+def test_unsaved_values_stay_with_their_columns(tmp_path, steps, row):
+    table = p.Database(tmp_path).create("t", dict.fromkeys("abc", "Int64"), [{"a": 0}])
+    table.insert_unsaved({"a": 1, "b": 2, "c": 3})
+
+    def alter():
+        for verb, *names in map(str.split, steps.split(",")):
+            getattr(table, f"{verb}_column")(*names, *["Int64"] * (verb == "add"))
+
+    in_other_processes(alter)
+    assert table.read(ids=[2]).to_pylist() == [{"_id": 2} | row]
+
+
 def test_a_transaction_does_not_see_rows_left_unsaved_after_its_begin(tmp_path):
     table, session = p.Database(tmp_path).create("t", COLUMNS), p.Database(tmp_path).session()
     table.insert_unsaved({"n": 1})
