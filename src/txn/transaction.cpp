@@ -24,6 +24,12 @@ struct PreparedChange {
   ChangeSet change;
 };
 
+/// An overwrite that dies just after its rows have appeared gives them ids from 1 on, yet leaves the life as it was.
+bool holds_any(const Snapshot& table, const RowIds& ids) {
+  auto candidates = std::ranges::subrange(ids.begin(), std::ranges::upper_bound(ids, table.highest_id()));
+  return std::ranges::any_of(candidates, [&](RowId id) { return table.locate(id).has_value(); });
+}
+
 PreparedChange prepare(PendingTable& pending, Work& work) {
   Table& table = *pending.table();
   const Snapshot& base = *pending.base();
@@ -39,7 +45,8 @@ PreparedChange prepare(PendingTable& pending, Work& work) {
   pending.check_numbers(*now, work);
 
   ChangeSet change = pending.net_change(work);
-  if (now->life != base.life && change.inserts) change.insert_ids = table.take_ids(change.insert_ids.size());
+  if (change.inserts && (now->life != base.life || holds_any(*now, change.insert_ids)))
+    change.insert_ids = table.take_ids(change.insert_ids.size());
   ArrowSchemaPtr given = change.inserts ? change.inserts->schema() : nullptr;
   return {pending, now, std::move(written), std::move(given), conform(std::move(change), *now->schema)};
 }

@@ -1,5 +1,6 @@
 """A change that fails or is killed at any step leaves the table as it was, or as it was meant to become."""
 
+import contextlib
 import itertools
 import os
 import shutil
@@ -124,6 +125,22 @@ def test_a_writer_is_killed_at_every_step(tmp_path, change):
         assert (code, state) in [(0, after), (77, before), (77, after)] and contents(witness) == state, step
         check_that_life_goes_on(witness, directory, copies, state)
         if code == 0:
+            break
+
+
+def test_an_interrupted_overwrite_and_an_open_transaction_share_no_id(tmp_path):
+    for step in itertools.count():
+        database = p.Database(tmp_path / str(step))
+        table, session = database.create("t", {"n": "Int64"}, [{"n": 0}]), database.session()
+        session.sql("BEGIN")
+        session.sql("INSERT INTO t VALUES (9)")
+        p.arm_fault(step, "fail")
+        with contextlib.suppress(OSError):
+            table.load(pa.table({"n": [1, 2, 3]}), overwrite=True)
+        struck = p.disarm_fault()
+        session.sql("COMMIT")
+        assert table.read()["_id"].to_pylist() in [[1, 2], [1, 2, 3, 4]], step
+        if not struck:
             break
 
 
