@@ -7,6 +7,7 @@
 #include "storage/format/catalog_file.h"
 #include "storage/format/schema_block.h"
 #include "storage/format/schema_registry.h"
+#include "storage/lock_file.h"
 #include "storage/table_paths.h"
 
 namespace quorvane {
@@ -165,8 +166,10 @@ void Catalog::add(const std::string& name, Work& work) {
     auto is_listed = [&](const std::string& table) { return std::ranges::count(listed, table) > 0; };
     if (catalog.generation() == 0) {
       std::vector<std::string> found = scan_table_files(directory_);
-      std::string own_file = table_file_stem(directory_, name);
-      std::erase_if(found, [&](const std::string& table) { return table == own_file || is_listed(table); });
+      // Tables that are being created, as this one is, list themselves: their names may differ from their files'.
+      std::erase_if(found, [&](const std::string& table) {
+        return is_listed(table) || read_activity(table_file_path(directory_, table)) == Activity::dropping;
+      });
       catalog.add(found);
     }
     if (!is_listed(name)) catalog.add({&name, 1});
