@@ -51,7 +51,9 @@ File& TableFiles::handle_of(Part part) {
   const Path& path = part == delta ? paths_.delta : paths_.log;
   // Another program's note about this file would not be true of what we append.
   remove_if_exists(beside(path, ".meta"));
-  if ((part == delta ? state_.delta : state_.log).size == 0) unsynced_ |= directory;
+  // What we append counts only with the file's name, and with a header that doesn't call the file folded. Another
+  // process may have written both without a sync.
+  unsynced_ |= table | directory;
   return handle.emplace(path, File::Mode::create);
 }
 
