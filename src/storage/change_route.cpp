@@ -4,7 +4,6 @@
 #include <arrow/record_batch.h>
 
 #include <algorithm>
-#include <set>
 
 #include "data/byte_count.h"
 #include "data/text_column.h"

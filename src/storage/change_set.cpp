@@ -156,9 +156,13 @@ void keep_live_rows(Updates& updates, IsLive is_live) {
 }
 
 uint64_t count_named_rows(const std::vector<Updates>& all) {
+  if (all.empty()) return 0;
+  const RowIds& first = all[0].ids;
   RowIds ids;
-  for (size_t i = 0; i < all.size(); ++i)
-    if (i == 0 || all[i].ids != all[i - 1].ids) ids.insert(ids.end(), all[i].ids.begin(), all[i].ids.end());
+  for (const Updates& updates : std::span(all).subspan(1))
+    if (updates.ids != first) ids.insert(ids.end(), updates.ids.begin(), updates.ids.end());
+  if (ids.empty() && std::ranges::adjacent_find(first, std::greater_equal{}) == first.end()) return first.size();
+  ids.insert(ids.end(), first.begin(), first.end());
   sort_and_drop_repeats(ids);
   return ids.size();
 }

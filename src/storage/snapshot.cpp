@@ -4,6 +4,7 @@
 #include <arrow/record_batch.h>
 
 #include <algorithm>
+#include <map>
 #include <numeric>
 
 #include "base/numbers.h"
@@ -75,36 +76,39 @@ void insert_rows(Snapshot& table, const ChangeSet& change, Work& work) {
   if (count > 1) merge_last_blocks(table, count, work);
 }
 
-/// Says where the row that stands at `position` in a list of ids is.
-struct Found {
-  RowPlace place;
-  uint32_t position;
-
-  uint64_t order() const { return uint64_t{place.segment} << 32 | place.row; }
-};
-
-/// Returns the live rows among the ids in the order of the table, and of repeated ids the last.
-std::vector<Found> find_all(const Snapshot& table, const RowIds& ids) {
-  std::vector<Found> found;
-  found.reserve(ids.size());
+/// Calls visit(T&, place, position in `ids`) for each live row among the ids, with one T for each segment.
+template <class T, class Visit>
+std::map<uint32_t, T> gather_by_segment(const Snapshot& table, const RowIds& ids, Visit visit) {
+  std::map<uint32_t, T> gathered;
+  auto last = gathered.end();
   RowFinder finder(table);
-  for (size_t i = 0; i < ids.size(); ++i)
-    if (auto place = finder.locate(ids[i])) found.push_back({*place, static_cast<uint32_t>(i)});
-  if (std::ranges::adjacent_find(found, std::greater_equal{}, &Found::order) == found.end()) return found;
-  std::ranges::reverse(found);
-  std::ranges::stable_sort(found, {}, &Found::order);
-  found.erase(std::ranges::unique(found, {}, &Found::order).begin(), found.end());
-  return found;
+  for (size_t i = 0; i < ids.size(); ++i) {
+    std::optional<RowPlace> place = finder.locate(ids[i]);
+    if (!place) continue;
+    if (last == gathered.end() || last->first != place->segment) last = gathered.try_emplace(place->segment).first;
+    visit(last->second, *place, static_cast<uint32_t>(i));
+  }
+  return gathered;
 }
 
-void for_each_segment(Snapshot& table, std::span<const Found> found,
-                      FunctionRef<void(SegmentView&, std::span<const Found>)> visit) {
-  while (!found.empty()) {
-    uint32_t segment = found[0].place.segment;
-    auto end = std::ranges::partition_point(found, [&](const Found& row) { return row.place.segment == segment; });
-    visit(table.segments[segment], {found.begin(), end});
-    found = {end, found.end()};
+/// Says which of the values of an update a row takes.
+struct Assignment {
+  uint32_t row;
+  uint32_t source;
+};
+
+/// Lets the last assignment to a row count.
+StagedCells stage(std::vector<Assignment> assignments, const ArrayPtr& values) {
+  if (std::ranges::adjacent_find(assignments, std::greater_equal{}, &Assignment::row) != assignments.end()) {
+    std::ranges::reverse(assignments);
+    std::ranges::stable_sort(assignments, {}, &Assignment::row);
+    assignments.erase(std::ranges::unique(assignments, {}, &Assignment::row).begin(), assignments.end());
   }
+  std::vector<uint32_t> rows(assignments.size()), sources(assignments.size());
+  std::ranges::transform(assignments, rows.begin(), &Assignment::row);
+  std::ranges::transform(assignments, sources.begin(), &Assignment::source);
+  bool as_given = values->length() == 1 && rows.size() == 1;
+  return {std::move(rows), without_dictionary(as_given ? values : take_rows(*values, sources))};
 }
 
 void update_rows(Snapshot& table, const Updates& updates, Work& work) {
@@ -114,31 +118,33 @@ void update_rows(Snapshot& table, const Updates& updates, Work& work) {
   ArrayPtr values = for_all ? fit(std::span(for_all, 1), column) : std::get<ArrayPtr>(updates.values);
   if (is_vector(column.type) && values->type_id() != arrow::Type::FIXED_SIZE_LIST) values = fit(values, column);
 
-  for_each_segment(table, find_all(table, updates.ids), [&](SegmentView& view, std::span<const Found> rows) {
-    StagedCells cells;
-    std::vector<uint32_t> sources;
-    for (const Found& row : rows) {
-      cells.rows.push_back(row.place.row);
-      sources.push_back(for_all ? 0 : row.position);
-    }
-    bool as_given = values->length() == 1 && rows.size() == 1;
-    cells.values = without_dictionary(as_given ? values : take_rows(*values, sources));
+  auto assign = [&](std::vector<Assignment>& assignments, RowPlace place, uint32_t position) {
+    assignments.emplace_back(place.row, for_all ? 0 : position);
+  };
+  for (auto& [segment, assignments] : gather_by_segment<std::vector<Assignment>>(table, updates.ids, assign)) {
+    SegmentView& view = table.segments[segment];
+    StagedCells cells = stage(std::move(assignments), values);
     if (is_quantized(column.type)) {
       cells.codes = quantize_vectors(cells.values, column, work);
       cells.values = Chunk(cells.codes, column).to_arrow({0, cells.codes->length()}, column.arrow_type());
     }
     view.patches = Patches::add(view.patches, updates.column, std::move(cells));
-  });
+  }
 }
 
 void delete_rows(Snapshot& table, const RowIds& ids) {
-  for_each_segment(table, find_all(table, ids), [](SegmentView& view, std::span<const Found> rows) {
-    auto bits = view.deletion_bits ? std::make_shared<std::vector<uint64_t>>(*view.deletion_bits)
-                                   : std::make_shared<std::vector<uint64_t>>(words_for_bits(view.segment->rows()));
-    for (const Found& row : rows) set_bit(bits->data(), row.place.row);
-    view.deletion_bits = std::move(bits);
-    view.live_rows -= rows.size();
-  });
+  auto mark = [&](std::vector<uint64_t>& bits, RowPlace place, uint32_t) {
+    if (bits.empty()) {
+      const SegmentView& view = table.segments[place.segment];
+      bits = view.deletion_bits ? *view.deletion_bits : std::vector<uint64_t>(words_for_bits(view.segment->rows()));
+    }
+    set_bit(bits.data(), place.row);
+  };
+  for (auto& [segment, bits] : gather_by_segment<std::vector<uint64_t>>(table, ids, mark)) {
+    SegmentView& view = table.segments[segment];
+    view.live_rows = view.segment->rows() - count_bits(bits.data(), view.segment->rows());
+    view.deletion_bits = std::make_shared<std::vector<uint64_t>>(std::move(bits));
+  }
 }
 
 /// Rebuilds the blocks in memory that are mostly dead or staged. For a table without files this is all the folding.

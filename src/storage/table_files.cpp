@@ -125,7 +125,7 @@ void TableFiles::replace_delta_store(std::span<const ChangeSet> changes, const T
   }
 
   TemporaryFile file(paths_.store);
-  file.file().write(0, store.finish());
+  store.write(file.file());
   if (state_.store || work.durability != Durability::fast) file.file().sync();
   FileStamp stamp = file.file().stamp();
   file.replace_target(Sync::no);

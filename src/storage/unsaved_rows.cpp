@@ -26,8 +26,8 @@ bool was_renamed(size_t position, const TableSchema& now, const TableSchema& old
 std::optional<int> origin_of(size_t position, const TableSchema& now, const TableSchema& old, FileNow file) {
   std::optional<size_t> origin = old.column_index_by_name(now.columns[position].name);
   if (file == FileNow::same || (!origin && was_renamed(position, now, old, file))) origin = position;
-  bool fits = origin && *origin < old.columns.size() &&
-              same_column_type(old.columns[*origin].type, now.columns[position].type);
+  bool fits =
+      origin && *origin < old.columns.size() && same_column_type(old.columns[*origin].type, now.columns[position].type);
   return fits ? origin : std::nullopt;
 }
 
@@ -52,7 +52,8 @@ void UnsavedRows::add(RowId id, std::span<const Value> row) {
 void UnsavedRows::follow(const SchemaPtr& schema, FileNow file) {
   if (schema == sealed_.schema) return;
   SchemaChange change{{schema->columns}, {}};
-  for (size_t i = 0; i < schema->columns.size(); ++i) change.origins.push_back(origin_of(i, *schema, *sealed_.schema, file));
+  for (size_t i = 0; i < schema->columns.size(); ++i)
+    change.origins.push_back(origin_of(i, *schema, *sealed_.schema, file));
   Work work;
   sealed_ = with_columns(sealed(), change, work);
   sealed_.schema = schema;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/sorted.h"
 #include "storage/format/value_codec.h"
 
 namespace quorvane {
@@ -40,7 +39,7 @@ void read_delta_store(std::string_view bytes, FunctionRef<void(RowChange&&)> rep
 DeltaStoreEncoder::DeltaStoreEncoder(std::string_view earlier) {
   if (earlier.empty()) return;
   ByteReader in(earlier, kTruncated);
-  deleted_ = sorted_without_repeats(read_deletions(in));
+  add_deletions(read_deletions(in));
   read_updates(in, [&](RowChange&& update) { add_update(update); });
 }
 
@@ -60,17 +59,18 @@ void DeltaStoreEncoder::add_update(const RowChange& change) {
   }
 }
 
-std::string DeltaStoreEncoder::finish() {
+void DeltaStoreEncoder::write(File& file) {
   sort_and_drop_repeats(deleted_);
-
-  ByteWriter out;
-  out.reserve((deleted_.size() + 3) * sizeof(uint64_t) + cells_.size());
-  out.write<uint64_t>(deleted_.size());
-  out.bytes({reinterpret_cast<const char*>(deleted_.data()), deleted_.size() * sizeof(RowId)});
-  out.write<uint64_t>(cell_count_);
-  out.bytes(cells_.view());
-  out.write<uint64_t>(cell_count_ + 1);
-  return out.finish();
+  const uint64_t deleted_count = deleted_.size(), next_sequence = cell_count_ + 1;
+  uint64_t end = 0;
+  auto append = [&](const void* bytes, size_t size) {
+    file.write(std::exchange(end, end + size), {static_cast<const char*>(bytes), size});
+  };
+  append(&deleted_count, sizeof deleted_count);
+  append(deleted_.data(), deleted_.size() * sizeof(RowId));
+  append(&cell_count_, sizeof cell_count_);
+  append(cells_.view().data(), cells_.size());
+  append(&next_sequence, sizeof next_sequence);
 }
 
 }  // namespace quorvane

@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "base/bytes.h"
+#include "base/file.h"
 #include "base/function_ref.h"
 #include "storage/format/row_change.h"
 
@@ -27,7 +28,8 @@ class DeltaStoreEncoder {
 
   void add_update(const RowChange&);
   void add_deletions(std::span<const RowId>);
-  std::string finish();
+  /// Fills an empty file.
+  void write(File&);
 
  private:
   RowIds deleted_;

@@ -285,7 +285,9 @@ StagedChange::~StagedChange() = default;
 
 void StagedChange::add(const FileChange& change) { state_->add(change); }
 
-void StagedChange::edit_columns(size_t count, FunctionRef<ColumnEdit(size_t)> edit) { state_->edit_columns(count, edit); }
+void StagedChange::edit_columns(size_t count, FunctionRef<ColumnEdit(size_t)> edit) {
+  state_->edit_columns(count, edit);
+}
 
 ImagePtr StagedChange::unpublished() { return state_->unpublished(); }
 
