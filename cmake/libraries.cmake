@@ -3,7 +3,7 @@
 find_package(Python 3.10 REQUIRED COMPONENTS Interpreter Development.Module)
 
 # Arrow's headers and libraries come out of the pyarrow wheel, in the version that pyproject.toml pins.
-string(REGEX MATCH "pyarrow==([0-9.]+)" _ "${PYPROJECT}")
+string(REGEX MATCH "\ndependencies = .\"pyarrow==([0-9.]+)" _ "${PYPROJECT}")
 set(PYARROW_PINNED ${CMAKE_MATCH_1})
 execute_process(
   COMMAND ${Python_EXECUTABLE} -c "import os, pyarrow as pa; print(pa.__version__, os.path.realpath(pa.__path__[0]), sep=';')"
