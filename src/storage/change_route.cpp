@@ -7,6 +7,7 @@
 
 #include "data/byte_count.h"
 #include "data/text_column.h"
+#include "storage/fold.h"
 #include "storage/format/delta_file.h"
 #include "storage/row_finder.h"
 
@@ -116,6 +117,7 @@ Route choose_route(std::span<const ChangeSet> changes, const TableSchema& schema
   if (size.large_blob) return Route::groups;
   if (size.log_bytes <= kLargestSmallChange) return Route::log;
   if (size.inserted > 0) return Route::groups;
+  if (files.image && is_mostly_deleted(*before(), *files.image, size.deleted)) return Route::groups;
   // Where fewer rows stay than go, writing those is less work than a store that is written anew each time.
   if (size.updated == 0) return rows_around(changes, *before()) < 2 * size.deleted ? Route::groups : Route::delta_store;
   if (size.update_bytes >= log_fold_mark(files) || size.updated >= rows_around(changes, *before()) / 10)

@@ -151,17 +151,15 @@ void fold(const Snapshot& table, const TableImage& image, StagedChange& file, Sy
   for (std::vector<GroupEdit> wave; !(wave = reader.next_wave()).empty();) file.add({.groups = std::move(wave)});
 }
 
-bool is_mostly_deleted(const Snapshot& table, const TableImage& image) {
-  std::vector<size_t> groups = groups_with_rows(image);
-  uint64_t live = 0, deleted = 0, dead_bytes = 0;
-  for (size_t i = 0; i < table.stored_segments; ++i) {
-    const RowGroupMeta& group = image.footer.row_groups[groups[i]];
-    uint64_t gone = group.rows - table.segments[i].live_rows;
-    live += table.segments[i].live_rows;
-    deleted += gone;
-    dead_bytes += group.length * gone / group.rows;
+bool is_mostly_deleted(const Snapshot& table, const TableImage& image, uint64_t more) {
+  uint64_t rows = 0, bytes = 0, live = 0;
+  for (const RowGroupMeta& group : image.footer.row_groups) {
+    rows += group.rows;
+    bytes += group.length;
   }
-  return deleted > live && dead_bytes > kLeastDeadBytes;
+  for (const SegmentView& view : std::span(table.segments).first(table.stored_segments)) live += view.live_rows;
+  uint64_t deleted = rows - live + std::min(more, live);
+  return deleted > rows / 2 && bytes / rows * deleted > kLeastDeadBytes;
 }
 
 bool is_mostly_dead_after_fold(const Snapshot& table, const TableImage& image) {

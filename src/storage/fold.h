@@ -11,8 +11,9 @@ namespace quorvane {
 /// by one without, and appended rows become new groups.
 void fold(const Snapshot&, const TableImage&, StagedChange&, Sync, Work&);
 
-/// Tells whether over half of the stored rows are deleted, and they take so much room that it pays to get it back.
-bool is_mostly_deleted(const Snapshot&, const TableImage&);
+/// Tells whether, with `more` deletions, over half of the stored rows are deleted, and they take so much room that it
+/// pays to get it back.
+bool is_mostly_deleted(const Snapshot&, const TableImage&, uint64_t more);
 
 /// Tells whether folding would leave the file mostly dead, so that a rewrite is the better way.
 bool is_mostly_dead_after_fold(const Snapshot&, const TableImage&);

@@ -215,7 +215,6 @@ bool TableWriter::write_changes() {
   Route route = draft_.adds_columns
                     ? Route::groups
                     : choose_route(draft_.changes, *schema_, stored, work_.durability, [&] { return state_.saved(); });
-  if (route == Route::delta_store && stored.image && is_mostly_deleted(*now(), *stored.image)) route = Route::groups;
   if (route != Route::groups) {
     create_empty_file();
     state_.files().write_beside(route, draft_.changes, *schema_, work_);

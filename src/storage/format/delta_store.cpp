@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/sorted.h"
 #include "storage/format/value_codec.h"
 
 namespace quorvane {
@@ -39,14 +40,19 @@ void read_delta_store(std::string_view bytes, FunctionRef<void(RowChange&&)> rep
 DeltaStoreEncoder::DeltaStoreEncoder(std::string_view earlier) {
   if (earlier.empty()) return;
   ByteReader in(earlier, kTruncated);
-  add_deletions(read_deletions(in));
+  deleted_ = merged_ = sorted_without_repeats(read_deletions(in));
   read_updates(in, [&](RowChange&& update) { add_update(update); });
 }
 
 void DeltaStoreEncoder::add_deletions(std::span<const RowId> ids) {
-  auto added = deleted_.insert(deleted_.end(), ids.begin(), ids.end());
-  if (!std::is_sorted(added, deleted_.end())) std::sort(added, deleted_.end());
-  std::inplace_merge(deleted_.begin(), added, deleted_.end());
+  if (deleted_.empty() && std::ranges::adjacent_find(ids, std::greater_equal{}) == ids.end()) {
+    deleted_ = ids;
+    return;
+  }
+  RowIds all;
+  all.reserve(deleted_.size() + ids.size());
+  std::ranges::set_union(deleted_, sorted_without_repeats(RowIds(ids.begin(), ids.end())), std::back_inserter(all));
+  deleted_ = merged_ = std::move(all);
 }
 
 void DeltaStoreEncoder::add_update(const RowChange& change) {
@@ -60,7 +66,6 @@ void DeltaStoreEncoder::add_update(const RowChange& change) {
 }
 
 void DeltaStoreEncoder::write(File& file) {
-  sort_and_drop_repeats(deleted_);
   const uint64_t deleted_count = deleted_.size(), next_sequence = cell_count_ + 1;
   uint64_t end = 0;
   auto append = [&](const void* bytes, size_t size) {

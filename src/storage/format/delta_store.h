@@ -27,12 +27,14 @@ class DeltaStoreEncoder {
   explicit DeltaStoreEncoder(std::string_view earlier);
 
   void add_update(const RowChange&);
+  /// Borrows the ids until `write`.
   void add_deletions(std::span<const RowId>);
   /// Fills an empty file.
   void write(File&);
 
  private:
-  RowIds deleted_;
+  std::span<const RowId> deleted_;  // They ascend. They lie in `merged_` unless they came so, all at once.
+  RowIds merged_;
   ByteWriter cells_;
   uint64_t cell_count_ = 0;
 };
