@@ -34,6 +34,7 @@ struct FourNumbers {
 QUORVANE_HOT_LOOP void unpack_eights(const char* packed, unsigned width, size_t eights, uint32_t* out) {
   const FourNumbers lower(0, width), upper(4 * width % 8, width);
   const uint32_t mask = (uint32_t{1} << width) - 1;
+#pragma GCC unroll 4
   for (; eights > 0; --eights, packed += width, out += 8) {
     prefetch_ahead(packed);
     store(out, lower.unpack(packed) & mask);

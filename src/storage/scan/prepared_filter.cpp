@@ -9,7 +9,7 @@
 namespace quorvane {
 namespace {
 
-bool is_empty(const BlockBits& bits) { return bits == BlockBits{}; }
+bool is_empty(const BlockBits& bits) { return std::ranges::all_of(bits, std::logical_not()); }
 
 void clear_bits(BlockBits& bits, const BlockBits& cleared) {
   for (size_t i = 0; i < bits.size(); ++i) bits[i] &= ~cleared[i];

@@ -305,13 +305,19 @@ class Test {
     if (chunk->encoding() == Encoding::absent) return {null_passes_ ? Verdict::all : Verdict::none};
     Accept accept = verdict == Verdict::some ? accept_on(values_, *chunk) : accept_all_or_none(verdict == Verdict::all);
     return {Verdict::some, [this, chunk, accept = std::move(accept)](const Rows& block, BlockBits& bits) {
-              BlockBits accepted{}, nulls{};
-              accept(block, bits, accepted);
-              if (chunk->has_nulls()) chunk->read_nulls(block, nulls.data());
-              const uint64_t flip = negated_ ? UINT64_MAX : 0, of_null = null_passes_ ? UINT64_MAX : 0;
-              for (size_t i = 0; i < bits.size(); ++i)
-                bits[i] &= ((accepted[i] ^ flip) & ~nulls[i]) | (of_null & nulls[i]);
+              BlockBits passing{};
+              accept(block, bits, passing);
+              if (negated_) std::ranges::transform(passing, passing.begin(), std::bit_not());
+              if (chunk->has_nulls()) answer_for_nulls(*chunk, block, passing);
+              std::ranges::transform(bits, passing, bits.begin(), std::bit_and());
             }};
+  }
+
+  void answer_for_nulls(const Chunk& chunk, const Rows& block, BlockBits& passing) const {
+    BlockBits nulls{};
+    chunk.read_nulls(block, nulls.data());
+    for (size_t i = 0; i < nulls.size(); ++i)
+      passing[i] = null_passes_ ? passing[i] | nulls[i] : passing[i] & ~nulls[i];
   }
 
   /// Tests the staged cells as a chunk of their own, and lets their answers replace those of the stored values.

@@ -67,6 +67,7 @@ constexpr auto kSetBitsOfByte = [] {
 uint16_t* list_set_bits(const uint64_t* words, size_t bits, uint16_t start, uint16_t* out) {
   const auto* bytes = reinterpret_cast<const uint8_t*>(words);
   EightRows starts = start + EightRows{};
+#pragma GCC unroll 4
   for (size_t i = 0, end = divide_up(bits, 8); i < end; ++i, starts += 8) {
     const uint8_t byte = bytes[i];
     store(out, load<EightRows>(kSetBitsOfByte[byte].data()) + starts);

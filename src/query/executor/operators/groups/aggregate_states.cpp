@@ -33,6 +33,7 @@ template <class Input, class Visit>
 QUORVANE_ALWAYS_INLINE void for_each_value(const arrow::Array* values, size_t first, size_t count, Visit visit) {
   const auto reader = reader_of<Input>(values);
   if (!values || !values->data()->MayHaveNulls()) {
+#pragma GCC unroll 4
     for (size_t i = 0; i < count; ++i) visit(i, reader[first + i]);
     return;
   }

@@ -93,7 +93,8 @@ class DistinctCounts final : public GroupValues {
     auto& [pairs, groups] = partitions_[number];
     if (!pairs) pairs = std::make_unique<GroupTable>(layout_);
     const size_t expected = std::min(expected_pairs(), counted_ + waiting_count_) / partitions_.size();
-    pairs->reserve(expected + expected / 32);
+    // A table that is dropped at once may be roomy, which spares new pairs most collisions.
+    pairs->reserve(is_last && pairs->size() == 0 ? 2 * expected : expected + expected / 32);
     groups.reserve(columns_ == 1 ? 0 : expected + expected / 8);
 
     auto note_groups = [&](const KeySpan& block, const uint8_t* is_new) {
