@@ -222,7 +222,8 @@ def test_stage(session, query, stage):
 
 
 def test_describing_runs_nothing(session):
-    assert session.describe("SELECT k / 0, (SELECT note FROM t) AS many FROM d") == [("expr", "int64"), ("many", "string")]
+    failing = "SELECT k / 0, (SELECT note FROM t) AS many FROM d"
+    assert session.describe(failing) == [("expr", "int64"), ("many", "string")]
     with pytest.raises(RuntimeError):
         session.describe("DROP TABLE d")
     assert session.sql("SELECT k FROM d LIMIT 1").num_rows == 1
@@ -231,7 +232,8 @@ def test_describing_runs_nothing(session):
 def test_without_from_counts_and_joins_start_from_the_current_table(tmp_path):
     session = open_with(tmp_path)
     session.use_table("d")
-    for query in ["SELECT COUNT(*) AS n", 'SELECT COUNT(k) AS n FROM "default"', "SELECT COUNT(*) AS n JOIN d e ON k = k"]:
+    queries = ["SELECT COUNT(*) AS n", 'SELECT COUNT(k) AS n FROM "default"', "SELECT COUNT(*) AS n JOIN d e ON k = k"]
+    for query in queries:
         assert session.sql(query).to_pylist() == [{"n": 3000}]
 
 
