@@ -44,6 +44,18 @@ constexpr T saturate(double number) {
 /// Adds, and stops at the largest number.
 constexpr uint64_t saturating_add(uint64_t a, uint64_t b) { return a + b < a ? UINT64_MAX : a + b; }
 
+/// Returns the float that equals the integer, if there is one.
+constexpr std::optional<double> exact_float(int64_t number) {
+  auto rounded = static_cast<double>(number);
+  return rounded < 0x1p63 && static_cast<int64_t>(rounded) == number ? std::optional(rounded) : std::nullopt;
+}
+
+/// Returns the integer that equals the float, if there is one.
+constexpr std::optional<int64_t> exact_integer(double number) {
+  int64_t integer = saturate<int64_t>(number);
+  return exact_float(integer) == number ? std::optional(integer) : std::nullopt;
+}
+
 /// Returns how many pieces of `size` hold `count` things.
 constexpr uint64_t divide_up(uint64_t count, uint64_t size) { return count / size + (count % size != 0); }
 

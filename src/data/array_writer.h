@@ -161,8 +161,6 @@ class TextWriter {
   /// Takes back the last bytes of the open cell.
   void shorten(size_t bytes) { size_ -= bytes; }
 
-  std::string_view open_cell() const { return {bytes_ + cell_start_, size_ - cell_start_}; }
-
   void end_cell() {
     if (size_ - cell_start_ > kLongestCell) refuse_cell();
     cell_start_ = size_;

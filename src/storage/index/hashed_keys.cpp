@@ -25,13 +25,9 @@ uint64_t word_of_integer(int64_t number) {
   return number > -2 && number < 2 ? number * static_cast<int64_t>(kGridSteps) : number;
 }
 
-bool equals_integer(double number, int64_t integer) {
-  return number < 0x1p63 && saturate<int64_t>(number) == integer && number == static_cast<double>(integer);
-}
-
 uint64_t word_of_float(double number) {
   if (std::abs(number) < 2) return std::llround(number * kGridSteps);
-  if (int64_t integer = saturate<int64_t>(number); equals_integer(number, integer)) return integer;
+  if (std::optional<int64_t> integer = exact_integer(number)) return *integer;
   return std::isnan(number) ? 0 : std::bit_cast<uint64_t>(number);
 }
 
@@ -83,7 +79,7 @@ uint64_t Keys::Part::word(uint32_t row) const {
 bool Keys::Part::equal(uint32_t row, const Part& other, uint32_t other_row) const {
   if (family == Family::integer && other.family == Family::floating) return other.equal(other_row, *this, row);
   if (family == Family::floating && other.family == Family::integer)
-    return equals_integer(floating(row), other.integer(other_row));
+    return exact_integer(floating(row)) == other.integer(other_row);
   if (family != other.family) return false;
   if (family >= Family::text) return bytes(row) == other.bytes(other_row);
   if (family != Family::floating) return integer(row) == other.integer(other_row);

@@ -63,11 +63,9 @@ std::optional<Value> exact_number(const Value& value, bool as_float) {
   if (value.is_float() && as_float) return value;
   if (!value.is_number() || (value.is_unsigned() && value.as_int64() < 0)) return std::nullopt;
   if (value.is_integer() && !as_float) return value;
-  double number = value.to_double();
-  int64_t integer = value.is_integer() ? value.as_int64() : saturate<int64_t>(number);
-  if (number >= 0x1p63 || number != static_cast<double>(integer) || saturate<int64_t>(number) != integer)
-    return std::nullopt;
-  return as_float ? Value::float64(number) : Value::int64(integer);
+  if (as_float) return exact_float(value.as_int64()) ? std::optional(Value::float64(value.to_double())) : std::nullopt;
+  std::optional<int64_t> integer = exact_integer(value.as_double());
+  return integer ? std::optional(Value::int64(*integer)) : std::nullopt;
 }
 
 std::optional<Value> exact_moment(const Value& value, bool as_date) {

@@ -64,16 +64,6 @@ Text checked_text(Text bytes) {
 
 int64_t midnight(int32_t days) { return date_to_timestamp(days).value_or(days < 0 ? INT64_MIN : INT64_MAX); }
 
-std::optional<double> exact_float(int64_t number) {
-  double rounded = number;
-  return rounded < 0x1p63 && static_cast<int64_t>(rounded) == number ? std::optional(rounded) : std::nullopt;
-}
-
-std::optional<int64_t> exact_integer(double number) {
-  bool fits = number >= -0x1p63 && number < 0x1p63 && number == std::trunc(number);
-  return fits ? std::optional(static_cast<int64_t>(number)) : std::nullopt;
-}
-
 std::optional<int32_t> exact_days(int64_t number) {
   return std::in_range<int32_t>(number) ? std::optional<int32_t>(number) : std::nullopt;
 }
