@@ -6,7 +6,7 @@ root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 cd "$root"
 python=$root/.venv/bin/python
 
-DEBIAN_PACKAGES=(g++ cmake ninja-build ccache mold python3-dev python3-venv doctest-dev libicu-dev libre2-dev
+DEBIAN_PACKAGES=(g++-12 cmake ninja-build ccache mold python3-dev python3-venv doctest-dev libicu-dev libre2-dev
                  libsimdjson-dev libssl-dev libtbb-dev nlohmann-json3-dev zlib1g-dev)
 
 fail() {
@@ -45,15 +45,17 @@ install_python_packages() {
 
 # Builds the given targets, or all, of a preset of CMakePresets.json.
 build() {
-  local preset=$1
+  local preset=$1 output
   shift
   [ -f "build/$preset/build.ninja" ] || cmake --preset "$preset" --log-level=WARNING >/dev/null
   if [ -t 1 ]; then
     ninja -C "build/$preset" "$@"
-  else
-    ninja -C "build/$preset" --quiet "$@"
+  elif ! output=$(ninja -C "build/$preset" "$@" 2>&1); then
+    fail "$(grep -v '^\[' <<<"$output")"
   fi
 }
 
 install_debian_packages "${DEBIAN_PACKAGES[@]}"
 install_python_packages dependencies
+# Debian and Ubuntu all have this version, whatever their default; with another, new warnings would stop the build.
+export CXX=${CXX:-$(command -v g++-12 || echo g++)}
