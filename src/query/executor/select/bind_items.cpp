@@ -34,7 +34,7 @@ void SelectBinder::bind_items(const sql::SelectStatement& statement, ColumnsBy c
   bool only_aggregates_show =
       columns_by == ColumnsBy::name && statement.group_by.empty() && std::ranges::any_of(statement.columns, aggregates);
   bool compares_rows = statement.distinct && !statement.distinct_on;
-  bool lone = statement.columns.size() == 1 && columns_by == ColumnsBy::name && !compares_rows;
+  bool lone = statement.columns.size() == 1 && columns_by != ColumnsBy::position && !compares_rows;
 
   for (const sql::SelectColumn& item : statement.columns) {
     size_t first = items_.size();
@@ -114,7 +114,7 @@ void SelectBinder::bind_star(std::string_view qualifier, bool lone, FunctionRef<
 
 /// Adds a column under its own name, or under its label if that is taken; a second time only where positions count.
 void SelectBinder::list_column(SourceColumn column, std::string name, bool counts_if_repeated) {
-  bool repeated = columns_by_ == ColumnsBy::name && std::ranges::count(items_, column, &Item::listed);
+  bool repeated = columns_by_ != ColumnsBy::position && std::ranges::count(items_, column, &Item::listed);
   if (repeated && !counts_if_repeated) return;
   if (std::ranges::any_of(items_, [&](const Item& item) { return item.shown && item.column.name == name; }))
     name = column.labelled_name();

@@ -12,7 +12,8 @@ namespace quorvane {
 
 /// Says how the columns of a result are told apart. By position, every item takes its place: a column that is listed
 /// twice, and a plain item beside aggregates without groups. A lone star then leaves out `_id` as all other stars do.
-enum class ColumnsBy { name, position };
+/// Rows that are stored by name keep a plain item beside aggregates too, and are otherwise as by name.
+enum class ColumnsBy { name, stored_name, position };
 
 /// Tells whether the statement is a query, with nothing but queries in its WITH.
 bool is_query(const sql::SqlStatement&);

@@ -93,7 +93,7 @@ ExecutionResult execute_create_table(const sql::CreateTable& statement, QueryCon
 
 ExecutionResult execute_create_table_as(const sql::CreateTableAs& statement, QueryContext& context) {
   return create_unless_present(statement, context, [&](const TableRef& target) {
-    BatchPtr rows = without_ids(run_query(*statement.query, context));
+    BatchPtr rows = without_ids(run_query(*statement.query, context, ColumnsBy::stored_name));
     create_table(target, schema_for(*rows->schema()), rows, context);
     return rows->num_rows();
   });

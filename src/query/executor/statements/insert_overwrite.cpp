@@ -92,7 +92,7 @@ ExecutionResult execute_insert_overwrite(const sql::InsertOverwrite& statement, 
   auto use = [&](const BatchPtr& result) {
     return overwrite(target, *without_ids(result), statement.partition, context);
   };
-  return with_query_result(target, *statement.query, ColumnsBy::name, use, context);
+  return with_query_result(target, *statement.query, ColumnsBy::stored_name, use, context);
 }
 
 }  // namespace quorvane
