@@ -1,5 +1,6 @@
 #include "query/executor/expressions/comparison.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/error.h"
@@ -143,6 +144,15 @@ void adapt_to(const BoundExpr& other, BoundPtr& side) {
   if (adapted->IsValid(0)) side = make_constant(adapted);
 }
 
+bool is_vector(const BoundExpr& side) {
+  return side.type()->id() == arrow::Type::FIXED_SIZE_LIST && side.type()->field(0)->type()->id() == arrow::Type::FLOAT;
+}
+
+BoundPtr make_vector_bytes(BoundPtr vectors) {
+  return make_call(arrow::binary(), {std::move(vectors)},
+                   [](const Arguments& arguments) { return vector_bytes(arguments[0]); });
+}
+
 template <class T>
 T number_or_refusal(std::string_view text, std::string_view of_column, std::string_view column) {
   if (std::optional<T> number = parse_number<T>(text)) return *number;
@@ -184,11 +194,29 @@ Value read_beside(Kind kind, std::string_view text, std::string_view column) {
   throw Error{ErrorKind::invalid_input, "cannot compare date column with non-date string ", sql::debug_quote(text)};
 }
 
+ArrayPtr vector_bytes(const arrow::Array& vectors) {
+  const auto& lists = static_cast<const arrow::FixedSizeListArray&>(vectors);
+  const float* all = lists.values()->data()->GetValues<float>(1);
+  std::vector<float> numbers(lists.value_length());
+  TextWriter out(lists.length());
+  for (int64_t row = 0; row < lists.length(); ++row) {
+    // Adding turns -0.0 into 0.0.
+    for (size_t i = 0; i < numbers.size(); ++i) numbers[i] = all[lists.value_offset(row) + i] + 0.0f;
+    if (lists.IsNull(row) || std::ranges::any_of(numbers, [](float number) { return std::isnan(number); }))
+      out.add_null();
+    else
+      out.add({reinterpret_cast<const char*>(numbers.data()), numbers.size() * sizeof(float)});
+  }
+  return out.finish_bytes();
+}
+
 std::pair<BoundPtr, BoundPtr> make_comparable(BoundPtr left, BoundPtr right, std::string_view column,
                                               Comparator comparator) {
   if (left->kind() == Kind::null) left = make_null(right->type());
   right = read_beside(*left, std::move(right), column);
   left = read_beside(*right, std::move(left), column);
+  if (is_vector(*left) && is_vector(*right) && (comparator == equal || comparator == unequal))
+    return {make_vector_bytes(std::move(left)), make_vector_bytes(std::move(right))};
   if (!can_compare(left->kind(), right->kind()))
     throw Error{ErrorKind::invalid_data,  "Invalid comparison operation: ",
                 type_name(*left->type()), ' ',

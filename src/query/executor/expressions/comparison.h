@@ -16,9 +16,13 @@ bool can_compare(Kind, Kind);
 
 /// Gives both sides one type, except that an integer may stay beside a float, or throws if they can't be
 /// compared. A text constant beside a number is read as one, any text beside a date as a date or timestamp.
+/// Two vectors that are tested for equality become their `vector_bytes`.
 /// If `column` isn't empty, the message for a constant that is no number names it.
 std::pair<BoundPtr, BoundPtr> make_comparable(BoundPtr left, BoundPtr right, std::string_view column = {},
                                               Comparator = Comparator::equal);
+
+/// Returns bytes that are equal where the vectors are. A vector with a NaN equals nothing, so it becomes NULL.
+ArrayPtr vector_bytes(const arrow::Array& vectors);
 
 /// Makes `left op right`, or its NOT.
 BoundPtr make_comparison(BoundPtr left, Comparator, BoundPtr right, bool negated = false, std::string_view column = {});

@@ -49,7 +49,11 @@ class InSet final : public Predicate {
  private:
   /// Returns the members in the type of the operand; those that no operand can equal are NULL.
   const ArrayPtr& members() const {
-    return members_.get([&] { return convert_exactly(answer_->filled(), operands()[0]->type()); });
+    return members_.get([&] {
+      const ArrayPtr& values = answer_->filled();
+      return values->type_id() == arrow::Type::FIXED_SIZE_LIST ? vector_bytes(*values)
+                                                               : convert_exactly(values, operands()[0]->type());
+    });
   }
 
   void test(const Arguments& arguments, uint64_t* bits) const override {
@@ -85,9 +89,10 @@ class InSet final : public Predicate {
 
 BoundPtr make_in_set(BoundPtr operand, std::shared_ptr<const Answer> answer, const TypePtr& type, OnNull on_null,
                      bool negated) {
-  // The members take the type of the operand, so it changes only if it is a NULL or a text that must be read.
+  // The members take the type of the operand, so it changes only if it is a NULL, a vector or a text to be read.
   BoundPtr comparable = make_comparable(operand, make_answer(answer, type)).first;
-  if (operand->kind() == Kind::null || operand->kind() == Kind::text) operand = std::move(comparable);
+  if (operand->kind() == Kind::null || operand->kind() == Kind::other || operand->kind() == Kind::text)
+    operand = std::move(comparable);
   return folded(std::make_shared<InSet>(std::move(operand), std::move(answer), on_null, negated));
 }
 
