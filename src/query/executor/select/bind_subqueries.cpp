@@ -5,6 +5,7 @@
 #include "query/executor/expressions/comparison.h"
 #include "query/executor/expressions/membership.h"
 #include "query/executor/select/binder.h"
+#include "query/executor/select/deferred_errors.h"
 
 namespace quorvane {
 namespace {
@@ -64,7 +65,11 @@ BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectSta
     return answered;
   }
 
-  return slots().reading(add_correlated(inner, statement, std::move(subquery), type));
+  const bool is_scalar = subquery.use == SubqueryUse::scalar;
+  const Slot result = add_correlated(inner, statement, std::move(subquery), type);
+  if (!is_scalar) return slots().reading(result);
+  const Slot notes = slots().add({arrow::utf8(), {result}});
+  return make_values_or_error(slots().reading(result), slots().reading(notes));
 }
 
 Slot SelectBinder::add_correlated(SelectBinder& inner, const sql::SelectStatement& statement,

@@ -164,7 +164,8 @@ struct BoundSelect {
   }
 };
 
-/// Is a subquery whose value differs from one row of the query around it to the next.
+/// Is a subquery whose value differs from one row of the query around it to the next. A scalar one also fills the
+/// slot behind its own, with the notes of deferred_errors.h.
 struct CorrelatedSubquery {
   /// Runs once, without the equality that ties it to the outer query; outer rows then look up their keys.
   struct Keyed {

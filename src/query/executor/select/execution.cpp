@@ -77,7 +77,7 @@ std::vector<Computation> Execution::computations_of(Slots slots) {
       computations.push_back(look_up(*next, *definition.subquery));
     else
       computations.push_back(repeat(*next, *definition.subquery));
-    next = end;
+    next += computations.back().slots.size();
   }
   return computations;
 }

@@ -11,14 +11,13 @@
 #include "query/executor/expressions/membership.h"
 #include "query/executor/operators/grouping.h"
 #include "query/executor/operators/key_index.h"
+#include "query/executor/select/deferred_errors.h"
 #include "query/executor/select/execution.h"
 
 namespace quorvane {
 namespace {
 
-[[noreturn]] void refuse_many_rows() {
-  throw Error{ErrorKind::invalid_data, "Scalar subquery returned more than one row"};
-}
+Error many_rows() { return Error{ErrorKind::invalid_data, "Scalar subquery returned more than one row"}; }
 
 std::vector<int> first_columns(size_t count) {
   std::vector<int> columns(count);
@@ -39,6 +38,14 @@ Computation computing(Slot slot, auto values, bool needs_all_rows = false) {
           needs_all_rows};
 }
 
+Computation computing_with_notes(Slot slot, auto noted_values, bool needs_all_rows = false) {
+  auto both = [noted_values](const Scope& scope, const Rows& rows) {
+    const NotedValues noted = noted_values(scope, rows);
+    return std::vector{noted.values, noted.notes};
+  };
+  return {{slot, slot + 1}, both, needs_all_rows};
+}
+
 /// Holds the rows of a subquery that has run for all keys: the keys, then the value unless only rows are asked for.
 class KeyedRows {
  public:
@@ -48,12 +55,10 @@ class KeyedRows {
   /// Names the value for keys without rows. A failure to compute it counts only once some key needs it.
   void set_value_of_no_rows(FunctionRef<ArrayPtr()> compute, const TypePtr& type, Work& work) {
     missing_row_ = values_->length();
-    try {
-      values_ = concatenate(type, std::vector{values_, compute()}, work);
-    } catch (const Error& error) {
-      if (error.kind() == ErrorKind::interrupted || error.kind() == ErrorKind::out_of_memory) throw;
-      missing_failure_ = std::current_exception();
-    }
+    const NotedValues missing = attempt(compute, type);
+    values_ = concatenate(type, std::vector{values_, missing.values}, work);
+    missing_note_ = notes_->length();
+    notes_ = concatenate(arrow::utf8(), std::vector{notes_, missing.notes}, work);
   }
 
   ArrayPtr have_rows(const arrow::RecordBatch& keys, bool negated) const {
@@ -63,22 +68,27 @@ class KeyedRows {
     return found.finish();
   }
 
-  ArrayPtr values(const arrow::RecordBatch& keys) const {
+  NotedValues values(const arrow::RecordBatch& keys) const {
     PoolVector<uint32_t> matches = index_.first_matches(keys, keys_);
-    for (uint32_t& row : matches) {
-      if (row != kNoRow && index_.next_match(row) != kNoRow) refuse_many_rows();
-      if (row == kNoRow && missing_failure_) std::rethrow_exception(missing_failure_);
-      if (row == kNoRow) row = missing_row_;
+    PoolVector<uint32_t> notes(matches.size(), kNoRow);
+    for (size_t i = 0; i < matches.size(); ++i) {
+      if (matches[i] == kNoRow) {
+        matches[i] = missing_row_;
+        notes[i] = missing_note_;
+      } else if (index_.next_match(matches[i]) != kNoRow) {
+        notes[i] = 0;
+      }
     }
-    return take_rows(*values_, matches);
+    return {take_rows(*values_, matches), take_rows(*notes_, notes)};
   }
 
  private:
   std::vector<int> keys_;
   KeyIndex index_;
   ArrayPtr values_;
+  ArrayPtr notes_ = note_of(many_rows());
   uint32_t missing_row_ = kNoRow;
-  std::exception_ptr missing_failure_;
+  uint32_t missing_note_ = kNoRow;
 };
 
 /// Tells for each row whether the two values are equal, or the opposite. It is never NULL.
@@ -101,11 +111,20 @@ class Runs {
         outer_(batch_of(repeated_.outer_values, scope, rows)),
         groups_(number_groups(outer_, first_columns(outer_->num_columns()), context)) {}
 
-  [[gnu::noinline]] ArrayPtr answers() const {
+  [[gnu::noinline]] ArrayPtr existences() const {
     std::vector<ArrayPtr> answers;
     for (uint32_t row : groups_.first_rows) answers.push_back(run_for(row));
-    const TypePtr& type = subquery_.use == SubqueryUse::exists ? arrow::boolean() : repeated_.type;
-    return take_rows(*concatenate(type, answers, context_), groups_.group_of_row, context_);
+    return for_each_row(arrow::boolean(), answers);
+  }
+
+  [[gnu::noinline]] NotedValues scalars() const {
+    std::vector<ArrayPtr> values, notes;
+    for (uint32_t row : groups_.first_rows) {
+      const NotedValues noted = attempt([&] { return run_for(row); }, repeated_.type);
+      values.push_back(noted.values);
+      notes.push_back(noted.notes);
+    }
+    return {for_each_row(repeated_.type, values), for_each_row(arrow::utf8(), notes)};
   }
 
   [[gnu::noinline]] ArrayPtr memberships(const arrow::Array& tested) const {
@@ -117,6 +136,10 @@ class Runs {
   }
 
  private:
+  [[gnu::noinline]] ArrayPtr for_each_row(const TypePtr& type, const std::vector<ArrayPtr>& one_for_each_run) const {
+    return take_rows(*concatenate(type, one_for_each_run, context_), groups_.group_of_row, context_);
+  }
+
   ArrayPtr run_for(uint32_t row) const {
     context_.check_cancelled();
     BoundQuery query = repeated_.bind(outer_->Slice(row, 1)->columns());
@@ -155,7 +178,7 @@ ArrayPtr subquery_answer(const BoundSelect& select, SubqueryUse use, const SlotT
     exists.set(0, batch->num_rows() > 0);
     return exists.finish();
   }
-  if (use == SubqueryUse::scalar && batch->num_rows() > 1) refuse_many_rows();
+  if (use == SubqueryUse::scalar && batch->num_rows() > 1) throw many_rows();
   return use == SubqueryUse::scalar && batch->num_rows() == 0 ? make_null_array(slots[first].type, 1)
                                                               : batch->column(0);
 }
@@ -186,12 +209,12 @@ Computation Execution::look_up(Slot slot, const CorrelatedSubquery& subquery, Re
   auto values = [rows, &keyed](const Scope& scope, const Rows& asked) {
     return rows->values(*batch_of(keyed.outer_keys, scope, asked));
   };
-  if (subquery.use == SubqueryUse::scalar) return computing(slot, values);
+  if (subquery.use == SubqueryUse::scalar) return computing_with_notes(slot, values);
 
   BoundPtr equality = make_comparison(make_column(0, subquery.tested->type()), Comparator::equal, make_column(1, type));
   return computing(slot, [values, equality, &subquery, &work = run_.work](const Scope& scope, const Rows& asked) {
     ArrayPtr tested = evaluate(*subquery.tested, scope, asked, work);
-    return are_equal(*equality, {tested, values(scope, asked)}, subquery.negated, work);
+    return are_equal(*equality, {tested, values_or_error(values(scope, asked))}, subquery.negated, work);
   });
 }
 
@@ -209,9 +232,13 @@ ArrayPtr Execution::aggregate_no_rows(const Grouping& grouping, Slot value) {
 }
 
 Computation Execution::repeat(Slot slot, const CorrelatedSubquery& subquery) {
+  auto scalars = [&subquery, &context = context_](const Scope& scope, const Rows& asked) {
+    return Runs(subquery, scope, asked, context).scalars();
+  };
+  if (subquery.use == SubqueryUse::scalar) return computing_with_notes(slot, scalars, true);
   auto values = [&subquery, &context = context_](const Scope& scope, const Rows& asked) {
     Runs runs(subquery, scope, asked, context);
-    return subquery.tested ? runs.memberships(*evaluate(*subquery.tested, scope, asked, context)) : runs.answers();
+    return subquery.tested ? runs.memberships(*evaluate(*subquery.tested, scope, asked, context)) : runs.existences();
   };
   return computing(slot, values, true);
 }
