@@ -86,6 +86,7 @@ struct BoundJoin {
   Slots right_keys = {};
   Conditions on_pairs = {};
   bool keeps_left_order = false;  // It was written as a cross join.
+  Slots row_numbers = {};         // Has one for each side if `on_pairs` can't be tested while the join runs.
 };
 
 struct BoundSource {

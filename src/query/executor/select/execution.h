@@ -44,6 +44,7 @@ class Execution {
   Relation open_source(const BoundSource&, const Slots& later);
   Relation open_shared(SharedRows&, const Slots& columns);
   [[gnu::noinline]] void join(Relation& left, Relation right, const BoundSource&, const Slots& later);
+  JoinCondition test_pairs_ahead(Relation& left, Relation& right, const BoundSource&, const Slots& later);
   [[gnu::noinline]] void add_lateral_view(Relation&, const BoundSource&, const Slots& later);
 
   // set_operations.cpp

@@ -1,8 +1,9 @@
 #include "query/executor/select/place_conditions.h"
 
+#include <arrow/type.h>
+
 #include <algorithm>
 
-#include "base/error.h"
 #include "query/executor/expressions/comparison.h"
 
 namespace quorvane {
@@ -49,9 +50,8 @@ class Placer {
     if (!must_stay(*condition) && !pads_left_side(source) && span_of(*condition).is_only(step))
       return source.before.push_back(condition);
     if (add_key(*condition, step)) return;
-    if (!is_testable_on_pairs(*condition, step))
-      throw Error{ErrorKind::unsupported,
-                  "Only the ON of an INNER JOIN may hold GROUP_CONCAT, or a subquery that names both sides"};
+    if (!is_testable_on_pairs(*condition, step) && source.join.row_numbers.empty())
+      source.join.row_numbers = {slots_.add({arrow::int64()}), slots_.add({arrow::int64()})};
     source.join.on_pairs.push_back(condition);
   }
 

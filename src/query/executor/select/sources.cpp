@@ -2,10 +2,13 @@
 #include <arrow/record_batch.h>
 
 #include <algorithm>
+#include <numeric>
 
+#include "data/array_writer.h"
 #include "query/executor/expressions/evaluate.h"
 #include "query/executor/expressions/logic.h"
 #include "query/executor/operators/explode.h"
+#include "query/executor/operators/key_index.h"
 #include "query/executor/select/execution.h"
 
 namespace quorvane {
@@ -33,6 +36,15 @@ std::vector<Slots> slots_read_behind(const std::vector<BoundSource>& sources, Sl
 Slots joined(Slots first, const Slots& second) {
   first.insert(first.end(), second.begin(), second.end());
   return first;
+}
+
+void number_rows(Relation& rows, Slot slot) {
+  auto numbers = [](const Scope&, const Rows& all) {
+    FixedWriter<int64_t> out(arrow::int64(), all.count);
+    std::iota(out.data(), out.data() + all.count, int64_t{0});
+    return std::vector<ArrayPtr>{out.finish()};
+  };
+  rows.extend({{{slot}, numbers, true}});
 }
 
 }  // namespace
@@ -84,8 +96,19 @@ Relation Execution::open_shared(SharedRows& shared, const Slots& columns) {
 void Execution::join(Relation& left, Relation right, const BoundSource& source, const Slots& later) {
   const BoundJoin& on = source.join;
   Slots left_tested, right_tested;
-  for (Slot slot : slots_read(on.on_pairs))
-    (reached(source.columns, {slot}).empty() ? left_tested : right_tested).push_back(slot);
+  JoinCondition condition;
+  if (!on.row_numbers.empty()) {
+    condition = test_pairs_ahead(left, right, source, later);
+    left_tested = {on.row_numbers.front()};
+    right_tested = {on.row_numbers.back()};
+  } else if (!on.on_pairs.empty()) {
+    for (Slot slot : slots_read(on.on_pairs))
+      (reached(source.columns, {slot}).empty() ? left_tested : right_tested).push_back(slot);
+    condition = [all = make_and(on.on_pairs), tested = joined(left_tested, right_tested), &work = run_.work](
+                    const BatchPtr& pairs, uint64_t* bits) {
+      evaluate_mask(*all, SlotScope(tested, pairs->columns()), {0, pairs->num_rows()}, bits, work);
+    };
+  }
   const Slots right_output = reached(source.columns, later);
   provide(right, joined(joined(on.right_keys, right_tested), right_output), {});
   provide(left, joined(on.left_keys, left_tested), later);
@@ -97,13 +120,35 @@ void Execution::join(Relation& left, Relation right, const BoundSource& source, 
       {right.take_stream_to_hold(), right.positions(on.right_keys), right.positions(right_tested),
        right.positions(right_output)}};
   join.keeps_left_order = on.keeps_left_order;
-  if (!on.on_pairs.empty())
-    join.condition = [all = make_and(on.on_pairs), tested = joined(left_tested, right_tested), &work = run_.work](
-                         const BatchPtr& pairs, uint64_t* bits) {
-      evaluate_mask(*all, SlotScope(tested, pairs->columns()), {0, pairs->num_rows()}, bits, work);
-    };
+  join.condition = std::move(condition);
   left = Relation(run_, joined(left_output, right_output), join_rows(std::move(join), run_.work), {&left, &right});
   left.mark_as_pairs();
+}
+
+/// Numbers the rows of both sides and finds the pairs that pass by an inner join and a filter, where subqueries can
+/// run. Returns the test whether two numbers are such a pair.
+JoinCondition Execution::test_pairs_ahead(Relation& left, Relation& right, const BoundSource& source,
+                                          const Slots& later) {
+  const BoundJoin& on = source.join;
+  const Slots tested = slots_read(on.on_pairs), read = united(tested, later);
+  provide(left, on.left_keys, read);
+  provide(right, joined(on.right_keys, reached(source.columns, read)), {});
+  number_rows(left, on.row_numbers.front());
+  number_rows(right, on.row_numbers.back());
+
+  Relation pairs = left;
+  const BoundSource by_keys{.columns = joined(source.columns, {on.row_numbers.back()}),
+                            .join = {JoinKind::inner, on.left_keys, on.right_keys}};
+  join(pairs, right, by_keys, united(tested, on.row_numbers));
+  filter(pairs, on.on_pairs, on.row_numbers);
+  project(pairs, on.row_numbers);
+
+  static constexpr int kBoth[] = {0, 1};
+  return
+      [passing = std::make_shared<KeyIndex>(pairs.batch(), kBoth, run_.work)](const BatchPtr& numbers, uint64_t* bits) {
+        const PoolVector<uint32_t> matches = passing->first_matches(*numbers, kBoth);
+        write_bits(bits, matches.size(), [&](size_t i) { return matches[i] != kNoRow; });
+      };
 }
 
 void Execution::add_lateral_view(Relation& rows, const BoundSource& view, const Slots& later) {
