@@ -2,12 +2,14 @@
 
 #include <array>
 #include <bit>
-#include <cstring>
 
-#include "base/bits.h"
+#include "base/bytes.h"
+#include "base/numbers.h"
 
 namespace quorvane {
 namespace {
+
+using EightRows = uint16_t __attribute__((vector_size(16)));
 
 constexpr auto kSetBitsOfByte = [] {
   std::array<std::array<uint16_t, 8>, 256> lists{};
@@ -19,16 +21,13 @@ constexpr auto kSetBitsOfByte = [] {
 }  // namespace
 
 uint16_t* list_set_bits(const uint64_t* words, size_t bits, uint16_t first, uint16_t* out) {
-  for (size_t i = 0; i < words_for_bits(bits); ++i) {
-    if (words[i] == 0) continue;
-    for (int shift = 0; shift < 64; shift += 8) {
-      const uint8_t byte = words[i] >> shift;
-      uint16_t __attribute__((vector_size(16))) places;
-      std::memcpy(&places, &kSetBitsOfByte[byte], sizeof places);
-      places += static_cast<uint16_t>(first + i * 64 + shift);
-      std::memcpy(out, &places, sizeof places);
-      out += std::popcount(byte);
-    }
+  const auto* bytes = reinterpret_cast<const uint8_t*>(words);
+  EightRows starts = first + EightRows{};
+#pragma GCC unroll 4
+  for (size_t i = 0, end = divide_up(bits, 8); i < end; ++i, starts += 8) {
+    const uint8_t byte = bytes[i];
+    store(out, load<EightRows>(kSetBitsOfByte[byte].data()) + starts);
+    out += std::popcount(byte);
   }
   return out;
 }

@@ -7,7 +7,7 @@
 #include <numeric>
 
 #include "base/bits.h"
-#include "base/bytes.h"
+#include "base/list_bits.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
 #include "base/waves.h"
@@ -50,30 +50,6 @@ std::vector<Selection> candidates_for(const Snapshot& snapshot, const Filter& fi
     for (int64_t first = 0; view.live_rows > 0 && first < view.segment->rows(); first += kPickableRows)
       pieces.push_back({&view, uint32_t(first), uint32_t(std::min(kPickableRows, view.segment->rows() - first))});
   return pieces;
-}
-
-using EightRows = uint16_t __attribute__((vector_size(16)));
-
-/// Lists the set bits of each byte.
-constexpr auto kSetBitsOfByte = [] {
-  std::array<std::array<uint16_t, 8>, 256> table{};
-  for (unsigned byte = 0; byte < table.size(); ++byte)
-    for (unsigned rest = byte, i = 0; rest; rest &= rest - 1) table[byte][i++] = std::countr_zero(rest);
-  return table;
-}();
-
-/// Writes `start` + i for each set bit i, returns the end, and may overwrite eight numbers behind it. Going byte by
-/// byte leaves no branch to mispredict.
-uint16_t* list_set_bits(const uint64_t* words, size_t bits, uint16_t start, uint16_t* out) {
-  const auto* bytes = reinterpret_cast<const uint8_t*>(words);
-  EightRows starts = start + EightRows{};
-#pragma GCC unroll 4
-  for (size_t i = 0, end = divide_up(bits, 8); i < end; ++i, starts += 8) {
-    const uint8_t byte = bytes[i];
-    store(out, load<EightRows>(kSetBitsOfByte[byte].data()) + starts);
-    out += std::popcount(byte);
-  }
-  return out;
 }
 
 /// Collects rows of one piece on their way to a visitor.
