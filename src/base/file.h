@@ -19,6 +19,9 @@ using Path = std::filesystem::path;
 /// Says whether a change must be on stable storage before the call returns.
 enum class Sync : bool { no, yes };
 
+/// Returns what the work's durability asks of a small file that is replaced.
+inline Sync sync_for(const Work& work) { return work.durability == Durability::fast ? Sync::no : Sync::yes; }
+
 /// Tells one state of a file from another without reading it.
 struct FileStamp {
   uint64_t device = 0;

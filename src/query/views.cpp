@@ -61,7 +61,7 @@ void change_views(Database& database, FunctionRef<void(sql::ViewCatalog&)> chang
     if (catalog.views.empty())
       remove_file(path);
     else
-      replace_file(path, text, work.durability == Durability::fast ? Sync::no : Sync::yes);
+      replace_file(path, text, sync_for(work));
     known->set(std::move(catalog), file_stamp(path));
   });
 }

@@ -13,8 +13,6 @@
 namespace quorvane {
 namespace {
 
-Sync sync_for(const Work& work) { return Sync(work.durability != Durability::fast); }
-
 bool is_damaged(FunctionRef<void()> read) {
   try {
     read();

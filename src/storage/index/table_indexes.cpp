@@ -18,8 +18,6 @@
 namespace quorvane {
 namespace {
 
-Sync sync_for(const Work& work) { return work.durability == Durability::fast ? Sync::no : Sync::yes; }
-
 /// Takes rows with the columns of an index, and `_id` behind them.
 IndexRun run_of(const arrow::RecordBatch& rows) {
   std::span<const ArrayPtr> columns = rows.columns();
