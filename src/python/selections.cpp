@@ -7,6 +7,7 @@
 #include <map>
 
 #include "base/numbers.h"
+#include "base/sorted.h"
 #include "storage/scan/read.h"
 
 namespace quorvane::python {
@@ -44,8 +45,7 @@ std::optional<SingleRow> read_row(const Snapshot& snapshot, RowId id, const std:
 BatchPtr read_every_id(const Snapshot& snapshot, RowIds ids, const std::vector<std::string>* names, Work& work) {
   auto columns = find_columns(*snapshot.schema, names);
   if (!columns) return nullptr;
-  std::ranges::sort(ids);
-  ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
+  ids = sorted_without_repeats(std::move(ids));
   BatchPtr rows = read(snapshot, {.columns = *columns, .rows = std::span<const RowId>(ids)}, work);
   return rows->num_rows() == std::ssize(ids) ? rows : nullptr;
 }

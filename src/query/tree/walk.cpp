@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/sorted.h"
 #include "query/tree/shapes.h"
 #include "query/tree/statement.h"
 
@@ -111,9 +112,7 @@ std::optional<std::vector<std::string>> collect_select_columns(const SelectState
   std::vector<std::string> columns;
   collect_columns(query, columns);
   if (columns.empty()) return std::nullopt;
-  std::ranges::sort(columns);
-  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
-  return columns;
+  return sorted_without_repeats(std::move(columns));
 }
 
 void collect_expr_columns(const SqlExpr& expr, std::vector<std::string>& columns) { collect_columns(expr, columns); }

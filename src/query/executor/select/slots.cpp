@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/sorted.h"
+
 namespace quorvane {
 
 Slot SlotTable::add(SlotDefinition definition) {
@@ -43,9 +45,7 @@ Slots SlotTable::reach(Slots open, FunctionRef<bool(Slot)> at_hand) const {
 
 Slots united(Slots slots, const Slots& more) {
   slots.insert(slots.end(), more.begin(), more.end());
-  std::ranges::sort(slots);
-  slots.erase(std::unique(slots.begin(), slots.end()), slots.end());
-  return slots;
+  return sorted_without_repeats(std::move(slots));
 }
 
 Slots slots_read(const std::vector<BoundPtr>& expressions) {
