@@ -24,10 +24,6 @@ namespace {
 
 constexpr int64_t kLargestBlock = kPickableRows;
 
-std::span<const RowId> ids_of(const arrow::RecordBatch& rows) {
-  return {rows.column_data(0)->GetValues<RowId>(1), static_cast<size_t>(rows.num_rows())};
-}
-
 /// Keeps the first of rows that have the same id.
 BatchPtr sorted_by_id(BatchPtr rows, Work& work) {
   std::span<const RowId> ids = ids_of(*rows);

@@ -12,6 +12,7 @@
 #include "data/take_rows.h"
 #include "data/text_column.h"
 #include "storage/format/row_group.h"
+#include "storage/format/segment.h"
 #include "storage/format/stored_form.h"
 
 namespace quorvane {
@@ -20,10 +21,6 @@ namespace {
 constexpr uint32_t kMostRowsPerGroup = 65536;
 constexpr double kWidestNarrowRow = 100;
 constexpr int64_t kSampledTexts = 2048;
-
-std::span<const RowId> ids_of(const arrow::RecordBatch& batch) {
-  return {batch.column_data(0)->GetValues<RowId>(1), static_cast<size_t>(batch.num_rows())};
-}
 
 void accept_column(const arrow::Array& values, Column& column) {
   const arrow::DataType& type = *values.type();

@@ -136,4 +136,8 @@ SegmentPtr make_segment(BatchPtr batch, SchemaPtr schema) {
   return std::make_shared<BatchSegment>(std::move(batch), std::move(schema), min_id, max_id);
 }
 
+std::span<const RowId> ids_of(const arrow::RecordBatch& rows) {
+  return {rows.column_data(0)->GetValues<RowId>(1), static_cast<size_t>(rows.num_rows())};
+}
+
 }  // namespace quorvane

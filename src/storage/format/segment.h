@@ -7,6 +7,7 @@
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "base/arrow.h"
@@ -75,5 +76,8 @@ using SegmentPtr = std::shared_ptr<const Segment>;
 /// Returns a segment over a batch: `_id` first, then the table's first columns, in the types that they are read in.
 /// With a schema, quantized vectors may come in their stored form. A column of NULLs may have any type.
 SegmentPtr make_segment(BatchPtr, SchemaPtr = nullptr);
+
+/// Returns the ids of a batch that has `_id` first.
+std::span<const RowId> ids_of(const arrow::RecordBatch&);
 
 }  // namespace quorvane
