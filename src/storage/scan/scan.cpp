@@ -85,7 +85,7 @@ class PickedRows {
   }
 
  private:
-  static constexpr int64_t kCapacity = kRowsPerVisit + kFilterBlockRows + 8;
+  static constexpr int64_t kCapacity = kRowsPerVisit + kFilterBlockRows + kListSlack;
 
   int64_t first_;
   int64_t count_ = 0;
