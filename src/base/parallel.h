@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/function_ref.h"
-#include "base/work.h"
+#include "base/call_context.h"
 
 namespace quorvane {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "base/work.h"
+#include "base/call_context.h"
 
 namespace quorvane {
 

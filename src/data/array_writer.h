@@ -12,7 +12,7 @@
 
 #include "base/arrow.h"
 #include "base/bits.h"
-#include "base/work.h"
+#include "base/call_context.h"
 
 namespace quorvane {
 

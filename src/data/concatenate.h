@@ -7,7 +7,7 @@
 #include <span>
 
 #include "base/arrow.h"
-#include "base/work.h"
+#include "base/call_context.h"
 
 namespace quorvane {
 

@@ -1,7 +1,7 @@
 #include "data/defaults.h"
 
 #include "data/calendar.h"
-#include "data/fit.h"
+#include "data/coerce.h"
 
 namespace quorvane {
 namespace {

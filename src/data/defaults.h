@@ -1,7 +1,7 @@
 // What a cell holds when a row leaves its column out.
 #pragma once
 
-#include "base/work.h"
+#include "base/call_context.h"
 #include "data/schema.h"
 
 namespace quorvane {

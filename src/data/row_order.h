@@ -7,8 +7,8 @@
 
 #include "base/arrow.h"
 #include "base/pool_vector.h"
-#include "base/work.h"
-#include "data/rows.h"
+#include "base/call_context.h"
+#include "data/row_selection.h"
 #include "data/sort_key.h"
 
 namespace quorvane {

@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "base/arrow.h"
-#include "base/work.h"
-#include "data/rows.h"
+#include "base/call_context.h"
+#include "data/row_selection.h"
 
 namespace quorvane {
 

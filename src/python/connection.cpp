@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "data/storage_error.h"
-#include "query/views.h"
-#include "storage/index/table_indexes.h"
-#include "storage/table_writer.h"
+#include "query/session/views.h"
+#include "storage/index/index_manager.h"
+#include "storage/table/table_writer.h"
 
 namespace quorvane::python {
 namespace {

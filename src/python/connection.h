@@ -7,8 +7,8 @@
 #include <set>
 
 #include "python/methods.h"
-#include "query/executor/query_context.h"
-#include "storage/table.h"
+#include "query/session/executor_context.h"
+#include "storage/table/table.h"
 
 namespace quorvane::python {
 

@@ -2,9 +2,9 @@
 // Where a question doesn't suit the table there is no answer, and no error. Nothing here needs the interpreter lock.
 #pragma once
 
-#include "base/work.h"
-#include "query/tree/expression.h"
-#include "storage/snapshot.h"
+#include "base/call_context.h"
+#include "query/ast/expression.h"
+#include "storage/snapshot/snapshot.h"
 
 namespace quorvane::python {
 

@@ -10,11 +10,11 @@
 #include "python/selections.h"
 #include "python/statement_shapes.h"
 #include "python/values.h"
-#include "query/executor/parsed_texts.h"
+#include "query/session/statement_cache.h"
 #include "query/executor/select/query.h"
 #include "query/executor/statements/delete.h"
 #include "query/executor/statements/transaction_control.h"
-#include "query/executor/variables.h"
+#include "query/expressions/variables.h"
 #include "query/parser/parse.h"
 
 namespace quorvane::python {

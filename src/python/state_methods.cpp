@@ -6,7 +6,7 @@
 #include "storage/format/block_compression.h"
 #include "storage/format/segment.h"
 #include "storage/scan/read.h"
-#include "storage/table_writer.h"
+#include "storage/table/table_writer.h"
 
 namespace quorvane::python {
 namespace {

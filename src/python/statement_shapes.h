@@ -5,7 +5,7 @@
 #include <span>
 
 #include "data/row_id.h"
-#include "query/tree/statement.h"
+#include "query/ast/statement.h"
 
 namespace quorvane::python {
 

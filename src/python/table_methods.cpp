@@ -6,8 +6,8 @@
 #include "python/connection.h"
 #include "python/values.h"
 #include "query/executor/statements/alter_table.h"
-#include "query/views.h"
-#include "storage/table_paths.h"
+#include "query/session/views.h"
+#include "storage/side_files/table_paths.h"
 
 namespace quorvane::python {
 namespace {

@@ -10,7 +10,7 @@
 #include "base/bytes.h"
 #include "data/array_writer.h"
 #include "data/defaults.h"
-#include "data/fit.h"
+#include "data/coerce.h"
 #include "python/values.h"
 
 namespace quorvane::python {

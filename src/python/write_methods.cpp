@@ -9,12 +9,12 @@
 #include <algorithm>
 
 #include "data/cell.h"
-#include "data/fit.h"
+#include "data/coerce.h"
 #include "python/connection.h"
 #include "python/selections.h"
 #include "python/values.h"
-#include "storage/index/table_indexes.h"
-#include "storage/table_writer.h"
+#include "storage/index/index_manager.h"
+#include "storage/table/table_writer.h"
 
 namespace quorvane::python {
 namespace {

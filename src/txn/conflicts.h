@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "storage/table.h"
+#include "storage/table/table.h"
 
 namespace quorvane {
 

@@ -9,14 +9,14 @@
 #include "base/sorted.h"
 #include "data/array_writer.h"
 #include "data/cell.h"
-#include "data/fit.h"
-#include "storage/constraints/complete.h"
-#include "storage/format/stored_form.h"
+#include "data/coerce.h"
+#include "storage/constraints/defaults.h"
+#include "storage/format/stored_values.h"
 #include "storage/scan/read.h"
 #include "storage/scan/segment_reader.h"
-#include "storage/schema_change.h"
-#include "storage/table_locks.h"
-#include "storage/table_state.h"
+#include "storage/snapshot/schema_change.h"
+#include "storage/table/table_locks.h"
+#include "storage/on_demand/on_demand_storage.h"
 
 namespace quorvane {
 

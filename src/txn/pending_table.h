@@ -6,8 +6,8 @@
 #include <set>
 #include <vector>
 
-#include "base/work.h"
-#include "storage/table.h"
+#include "base/call_context.h"
+#include "storage/table/table.h"
 
 namespace quorvane {
 

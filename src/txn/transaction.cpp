@@ -9,8 +9,8 @@
 #include "data/storage_error.h"
 #include "storage/constraints/check.h"
 #include "storage/constraints/foreign_keys.h"
-#include "storage/table_locks.h"
-#include "storage/table_state.h"
+#include "storage/table/table_locks.h"
+#include "storage/on_demand/on_demand_storage.h"
 
 namespace quorvane {
 namespace {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/function_ref.h"
-#include "storage/commit.h"
+#include "storage/table/multi_table_commit.h"
 #include "txn/conflicts.h"
 #include "txn/pending_table.h"
 

@@ -12,7 +12,7 @@
 #include <optional>
 
 #include "base/function_ref.h"
-#include "base/work.h"
+#include "base/call_context.h"
 
 namespace quorvane {
 

@@ -5,12 +5,12 @@
 #include <arrow/array.h>
 #include <arrow/record_batch.h>
 
-#include "data/fit.h"
+#include "data/coerce.h"
 #include "python/values.h"
-#include "storage/commit.h"
+#include "storage/table/multi_table_commit.h"
 #include "storage/scan/read.h"
-#include "storage/table_state.h"
-#include "storage/table_writer.h"
+#include "storage/on_demand/on_demand_storage.h"
+#include "storage/table/table_writer.h"
 
 namespace quorvane::python {
 

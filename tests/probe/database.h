@@ -2,8 +2,8 @@
 #pragma once
 
 #include "probe.h"
-#include "storage/database.h"
-#include "storage/snapshot.h"
+#include "storage/table/database.h"
+#include "storage/snapshot/snapshot.h"
 
 namespace quorvane::python {
 

@@ -5,9 +5,9 @@
 
 #include "data/take_rows.h"
 #include "probe.h"
-#include "query/executor/expressions/bind.h"
-#include "query/executor/expressions/evaluate.h"
-#include "query/executor/functions/function.h"
+#include "query/expressions/bind.h"
+#include "query/expressions/evaluate.h"
+#include "query/expressions/functions/function.h"
 #include "query/parser/parse.h"
 
 namespace quorvane::python {

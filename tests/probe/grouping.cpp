@@ -1,13 +1,13 @@
 // Grouping, joins and set operations on batches made by hand. Each batch of a table is a piece of its stream.
 
-#include "query/executor/operators/grouping.h"
+#include "query/operators/aggregate/grouping.h"
 
 #include "probe.h"
-#include "query/executor/operators/collect.h"
-#include "query/executor/operators/columns.h"
-#include "query/executor/operators/join.h"
-#include "query/executor/operators/set_operation.h"
-#include "query/executor/operators/work_sizes.h"
+#include "query/operators/collect.h"
+#include "query/operators/columns.h"
+#include "query/operators/join.h"
+#include "query/operators/set_operation.h"
+#include "query/operators/work_sizes.h"
 
 namespace quorvane::python {
 namespace {

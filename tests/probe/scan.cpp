@@ -3,8 +3,8 @@
 #include "storage/scan/scan.h"
 
 #include "database.h"
-#include "query/executor/operators/collect.h"
-#include "query/executor/operators/scan_table.h"
+#include "query/operators/collect.h"
+#include "query/operators/scan_table.h"
 #include "storage/scan/read.h"
 
 namespace quorvane::python {

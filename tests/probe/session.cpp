@@ -1,4 +1,4 @@
-#include "query/executor/session.h"
+#include "query/session/session.h"
 
 #include <arrow/type.h>
 
@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "database.h"
-#include "query/executor/parsed_texts.h"
+#include "query/session/statement_cache.h"
 #include "query/executor/select/query.h"
 
 namespace quorvane::python {

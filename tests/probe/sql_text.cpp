@@ -2,9 +2,9 @@
 
 #include "probe.h"
 #include "query/parser/parse.h"
-#include "query/tree/json.h"
-#include "query/tree/print.h"
-#include "query/tree/walk.h"
+#include "query/ast/json.h"
+#include "query/ast/print.h"
+#include "query/ast/walk.h"
 
 namespace quorvane::python {
 namespace {

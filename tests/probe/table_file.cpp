@@ -13,8 +13,8 @@
 #include "data/storage_error.h"
 #include "probe.h"
 #include "storage/format/blob_store.h"
-#include "storage/format/columns_to_arrow.h"
-#include "storage/format/stored_form.h"
+#include "storage/format/encoding/columns_to_arrow.h"
+#include "storage/format/stored_values.h"
 #include "storage/format/table_file_writer.h"
 
 namespace quorvane::python {

@@ -5,7 +5,7 @@ from collections import defaultdict
 from pathlib import Path
 
 SOURCES = Path(__file__).parents[2] / "src"
-LAYERS = ["base", "compute", "data", "storage/format", "storage", "txn", "query", "query/executor", "python"]
+LAYERS = ["base", "compute", "data", "storage/format", "storage", "txn", "query", "python"]
 
 
 def layer_of(path):

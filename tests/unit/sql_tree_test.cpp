@@ -3,9 +3,9 @@
 #include "base/strings.h"
 #include "query/parser/parse.h"
 #include "query/parser/tokens.h"
-#include "query/tree/json.h"
-#include "query/tree/print.h"
-#include "query/tree/walk.h"
+#include "query/ast/json.h"
+#include "query/ast/print.h"
+#include "query/ast/walk.h"
 
 namespace quorvane::sql {
 namespace {

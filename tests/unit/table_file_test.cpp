@@ -12,7 +12,7 @@
 #include "scratch_directory.h"
 #include "storage/format/column_stats.h"
 #include "storage/format/stale_temporaries.h"
-#include "storage/format/stored_form.h"
+#include "storage/format/stored_values.h"
 #include "storage/format/table_file_writer.h"
 
 namespace quorvane {

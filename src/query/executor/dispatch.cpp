@@ -5,7 +5,7 @@
 #include "data/storage_error.h"
 #include "query/executor/select/query.h"
 #include "query/executor/statements/statements.h"
-#include "query/executor/variables.h"
+#include "query/expressions/variables.h"
 #include "txn/transaction.h"
 
 namespace quorvane {

@@ -1,8 +1,8 @@
 // The one place where every kind of statement meets its executor.
 #pragma once
 
-#include "query/executor/query_context.h"
-#include "query/executor/result.h"
+#include "query/session/executor_context.h"
+#include "query/session/result.h"
 
 namespace quorvane {
 

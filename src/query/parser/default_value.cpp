@@ -5,7 +5,7 @@
 #include "data/text.h"
 #include "query/parser/errors.h"
 #include "query/parser/grammar.h"
-#include "query/tree/print.h"
+#include "query/ast/print.h"
 
 namespace quorvane::sql {
 namespace {

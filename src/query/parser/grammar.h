@@ -3,7 +3,7 @@
 #pragma once
 
 #include "query/parser/parser.h"
-#include "query/tree/statement.h"
+#include "query/ast/statement.h"
 
 namespace quorvane::sql {
 

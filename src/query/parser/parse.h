@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "query/tree/statement.h"
+#include "query/ast/statement.h"
 
 namespace quorvane::sql {
 

@@ -1,6 +1,6 @@
 // The clauses of SELECT, and set operations.
 #include "query/parser/grammar.h"
-#include "query/tree/runs.h"
+#include "query/ast/runs.h"
 
 namespace quorvane::sql {
 namespace {

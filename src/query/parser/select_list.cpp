@@ -2,7 +2,7 @@
 // expressions it may use: a > 1 is no item, (a > 1) is one.
 #include "query/parser/errors.h"
 #include "query/parser/grammar.h"
-#include "query/tree/walk.h"
+#include "query/ast/walk.h"
 
 namespace quorvane::sql {
 namespace {

@@ -7,7 +7,7 @@
 #include "base/numbers.h"
 #include "base/strings.h"
 #include "query/parser/errors.h"
-#include "query/tree/print.h"
+#include "query/ast/print.h"
 
 namespace quorvane::sql {
 namespace {

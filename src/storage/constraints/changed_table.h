@@ -4,8 +4,8 @@
 #include <optional>
 #include <span>
 
-#include "base/work.h"
-#include "storage/table.h"
+#include "base/call_context.h"
+#include "storage/table/table.h"
 
 namespace quorvane {
 

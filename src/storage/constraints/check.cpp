@@ -9,8 +9,8 @@
 #include "storage/constraints/foreign_keys.h"
 #include "storage/index/find_keys.h"
 #include "storage/index/index_key.h"
-#include "storage/index/table_indexes.h"
-#include "storage/schema_change.h"
+#include "storage/index/index_manager.h"
+#include "storage/snapshot/schema_change.h"
 
 namespace quorvane {
 

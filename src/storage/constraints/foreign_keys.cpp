@@ -9,10 +9,10 @@
 #include <set>
 
 #include "base/error.h"
-#include "storage/catalog.h"
+#include "storage/catalog/catalog.h"
 #include "storage/index/find_keys.h"
 #include "storage/scan/read.h"
-#include "storage/table_state.h"
+#include "storage/on_demand/on_demand_storage.h"
 
 namespace quorvane {
 namespace {

@@ -21,7 +21,7 @@
 
 #include "base/arrow.h"
 #include "base/file.h"
-#include "base/work.h"
+#include "base/call_context.h"
 
 namespace quorvane {
 

@@ -5,7 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/error.h"
-#include "storage/format/bit_packing.h"
+#include "storage/format/encoding/bit_packing.h"
 
 namespace quorvane {
 namespace {

@@ -19,7 +19,7 @@
 #include "data/row_id.h"
 #include "data/schema.h"
 #include "storage/format/file_header.h"
-#include "storage/format/zone.h"
+#include "storage/format/zone_map.h"
 
 namespace quorvane {
 

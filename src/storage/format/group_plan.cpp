@@ -13,7 +13,7 @@
 #include "data/text_column.h"
 #include "storage/format/row_group.h"
 #include "storage/format/segment.h"
-#include "storage/format/stored_form.h"
+#include "storage/format/stored_values.h"
 
 namespace quorvane {
 namespace {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/arrow.h"
-#include "base/work.h"
+#include "base/call_context.h"
 #include "data/schema.h"
 
 namespace quorvane {

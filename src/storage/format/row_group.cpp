@@ -13,7 +13,7 @@
 #include "base/pool_vector.h"
 #include "data/text_column.h"
 #include "storage/format/blob_store.h"
-#include "storage/format/chunk_encoding.h"
+#include "storage/format/encoding/chunk_write.h"
 
 namespace quorvane {
 namespace {

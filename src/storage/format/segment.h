@@ -13,8 +13,8 @@
 #include "base/arrow.h"
 #include "base/function_ref.h"
 #include "data/row_id.h"
-#include "storage/format/chunk.h"
-#include "storage/format/zone.h"
+#include "storage/format/encoding/chunk.h"
+#include "storage/format/zone_map.h"
 
 namespace quorvane {
 

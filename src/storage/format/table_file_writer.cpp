@@ -12,14 +12,14 @@
 #include "base/parallel.h"
 #include "data/array_writer.h"
 #include "data/concatenate.h"
-#include "storage/format/bit_packing.h"
+#include "storage/format/encoding/bit_packing.h"
 #include "storage/format/blob_store.h"
-#include "storage/format/chunk_encoding.h"
+#include "storage/format/encoding/chunk_write.h"
 #include "storage/format/column_stats.h"
 #include "storage/format/group_plan.h"
 #include "storage/format/row_group.h"
 #include "storage/format/schema_block.h"
-#include "storage/format/stored_form.h"
+#include "storage/format/stored_values.h"
 
 namespace quorvane {
 namespace {

@@ -4,9 +4,9 @@
 #include <span>
 #include <vector>
 
-#include "base/work.h"
+#include "base/call_context.h"
 #include "storage/index/hashed_keys.h"
-#include "storage/snapshot.h"
+#include "storage/snapshot/snapshot.h"
 
 namespace quorvane {
 

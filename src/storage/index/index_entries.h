@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/pool_vector.h"
-#include "base/work.h"
+#include "base/call_context.h"
 #include "data/row_id.h"
 
 namespace quorvane {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "storage/index/index_key.h"
-#include "storage/index/table_indexes.h"
+#include "storage/index/index_manager.h"
 
 namespace quorvane {
 namespace {

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "storage/scan/filter.h"
-#include "storage/table.h"
+#include "storage/table/table.h"
 
 namespace quorvane {
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/bits.h"
-#include "data/rows.h"
+#include "data/row_selection.h"
 #include "storage/scan/filter.h"
 
 namespace quorvane {

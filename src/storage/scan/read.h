@@ -7,12 +7,12 @@
 #include <vector>
 
 #include "base/arrow.h"
-#include "base/work.h"
+#include "base/call_context.h"
 #include "data/row_id.h"
-#include "data/rows.h"
+#include "data/row_selection.h"
 #include "storage/format/segment.h"
 #include "storage/scan/filter.h"
-#include "storage/snapshot.h"
+#include "storage/snapshot/snapshot.h"
 
 namespace quorvane {
 

@@ -10,7 +10,7 @@
 #include "base/list_bits.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
-#include "base/waves.h"
+#include "base/rounds.h"
 #include "data/array_writer.h"
 
 namespace quorvane {

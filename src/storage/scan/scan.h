@@ -10,13 +10,13 @@
 
 #include "base/arrow.h"
 #include "base/function_ref.h"
-#include "base/work.h"
-#include "data/rows.h"
+#include "base/call_context.h"
+#include "data/row_selection.h"
 #include "data/sort_key.h"
 #include "storage/scan/filter.h"
 #include "storage/scan/prepared_filter.h"
 #include "storage/scan/segment_reader.h"
-#include "storage/snapshot.h"
+#include "storage/snapshot/snapshot.h"
 
 namespace quorvane {
 

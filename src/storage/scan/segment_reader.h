@@ -9,11 +9,11 @@
 #include <vector>
 
 #include "base/arrow.h"
-#include "base/work.h"
-#include "data/rows.h"
-#include "storage/format/columns_to_arrow.h"
+#include "base/call_context.h"
+#include "data/row_selection.h"
+#include "storage/format/encoding/columns_to_arrow.h"
 #include "storage/format/segment.h"
-#include "storage/snapshot.h"
+#include "storage/snapshot/snapshot.h"
 
 namespace quorvane {
 

@@ -9,7 +9,7 @@
 #include "base/bits.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
-#include "base/waves.h"
+#include "base/rounds.h"
 #include "data/row_order.h"
 #include "storage/scan/scan.h"
 

@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "base/stack.h"
-#include "query/executor/expressions/evaluate.h"
-#include "query/executor/expressions/logic.h"
-#include "query/executor/functions/json_documents.h"
-#include "query/executor/select/paths.h"
+#include "query/expressions/evaluate.h"
+#include "query/expressions/logic.h"
+#include "query/expressions/functions/json_documents.h"
+#include "query/executor/select/fast_paths.h"
 
 namespace quorvane {
 namespace {

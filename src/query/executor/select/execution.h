@@ -4,7 +4,7 @@
 // compute at all. Everything here runs on the statement's thread; only the streams that it builds go to the pool.
 #pragma once
 
-#include "query/executor/query_context.h"
+#include "query/session/executor_context.h"
 #include "query/executor/select/relation.h"
 
 namespace quorvane {

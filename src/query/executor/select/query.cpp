@@ -1,8 +1,8 @@
 #include "query/executor/select/query.h"
 
-#include "query/executor/select/binder.h"
+#include "query/binder/binder.h"
 #include "query/executor/select/execution.h"
-#include "query/executor/select/paths.h"
+#include "query/executor/select/fast_paths.h"
 
 namespace quorvane {
 namespace {

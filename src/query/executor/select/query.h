@@ -5,8 +5,8 @@
 #pragma once
 
 #include "base/arrow.h"
-#include "query/executor/query_context.h"
-#include "query/tree/statement.h"
+#include "query/session/executor_context.h"
+#include "query/ast/statement.h"
 
 namespace quorvane {
 

@@ -10,10 +10,10 @@
 #include "data/array_writer.h"
 #include "data/concatenate.h"
 #include "data/take_rows.h"
-#include "query/executor/expressions/evaluate.h"
-#include "query/executor/expressions/logic.h"
-#include "query/executor/operators/collect.h"
-#include "query/executor/operators/sort_rows.h"
+#include "query/expressions/evaluate.h"
+#include "query/expressions/logic.h"
+#include "query/operators/collect.h"
+#include "query/operators/sort_rows.h"
 
 namespace quorvane {
 namespace {

@@ -11,9 +11,9 @@
 #include <variant>
 #include <vector>
 
-#include "query/executor/expressions/scope.h"
-#include "query/executor/operators/scan_table.h"
-#include "query/executor/select/bound_select.h"
+#include "query/expressions/scope.h"
+#include "query/operators/scan_table.h"
+#include "query/binder/bound_select.h"
 
 namespace quorvane {
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "data/concatenate.h"
-#include "query/executor/operators/seen_rows.h"
+#include "query/operators/seen_rows.h"
 #include "query/executor/select/execution.h"
 
 namespace quorvane {

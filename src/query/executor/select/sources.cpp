@@ -5,10 +5,10 @@
 #include <numeric>
 
 #include "data/array_writer.h"
-#include "query/executor/expressions/evaluate.h"
-#include "query/executor/expressions/logic.h"
-#include "query/executor/operators/explode.h"
-#include "query/executor/operators/key_index.h"
+#include "query/expressions/evaluate.h"
+#include "query/expressions/logic.h"
+#include "query/operators/explode.h"
+#include "query/operators/key_index.h"
 #include "query/executor/select/execution.h"
 
 namespace quorvane {

@@ -6,12 +6,12 @@
 
 #include "data/array_writer.h"
 #include "data/concatenate.h"
-#include "query/executor/expressions/comparison.h"
-#include "query/executor/expressions/evaluate.h"
-#include "query/executor/expressions/membership.h"
-#include "query/executor/operators/grouping.h"
-#include "query/executor/operators/key_index.h"
-#include "query/executor/select/deferred_errors.h"
+#include "query/expressions/comparison.h"
+#include "query/expressions/evaluate.h"
+#include "query/expressions/membership.h"
+#include "query/operators/aggregate/grouping.h"
+#include "query/operators/key_index.h"
+#include "query/expressions/deferred_errors.h"
 #include "query/executor/select/execution.h"
 
 namespace quorvane {

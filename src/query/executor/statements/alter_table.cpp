@@ -5,8 +5,8 @@
 #include "query/executor/statements/check_conditions.h"
 #include "query/executor/statements/statements.h"
 #include "storage/constraints/foreign_keys.h"
-#include "storage/index/table_indexes.h"
-#include "storage/table_writer.h"
+#include "storage/index/index_manager.h"
+#include "storage/table/table_writer.h"
 #include "txn/transaction.h"
 
 namespace quorvane {

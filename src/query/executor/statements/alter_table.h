@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/work.h"
-#include "storage/database.h"
+#include "base/call_context.h"
+#include "storage/table/database.h"
 
 namespace quorvane {
 

@@ -2,12 +2,12 @@
 
 #include <arrow/type.h>
 
-#include "query/executor/expressions/bound_expr.h"
+#include "query/expressions/bound_expr.h"
 #include "query/executor/statements/report.h"
 #include "query/executor/statements/statements.h"
 #include "storage/scan/read.h"
 #include "storage/scan/segment_reader.h"
-#include "storage/statistics.h"
+#include "storage/statistics/statistics.h"
 
 namespace quorvane {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "data/fit.h"
+#include "data/coerce.h"
 #include "storage/format/segment.h"
 
 namespace quorvane {

@@ -8,7 +8,7 @@
 #include "base/error.h"
 #include "data/schema.h"
 #include "query/executor/statements/insert_columns.h"
-#include "query/tree/statement.h"
+#include "query/ast/statement.h"
 
 namespace quorvane {
 

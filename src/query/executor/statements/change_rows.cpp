@@ -5,7 +5,7 @@
 
 #include "data/storage_error.h"
 #include "storage/constraints/foreign_keys.h"
-#include "storage/table_writer.h"
+#include "storage/table/table_writer.h"
 #include "txn/transaction.h"
 
 namespace quorvane {

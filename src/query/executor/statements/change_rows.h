@@ -5,10 +5,10 @@
 #include <cstdint>
 
 #include "base/function_ref.h"
-#include "query/executor/query_context.h"
-#include "query/executor/result.h"
+#include "query/session/executor_context.h"
+#include "query/session/result.h"
 #include "query/executor/select/query.h"
-#include "storage/table.h"
+#include "storage/table/table.h"
 
 namespace quorvane {
 

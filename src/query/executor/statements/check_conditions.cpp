@@ -6,12 +6,12 @@
 #include <algorithm>
 #include <ranges>
 
-#include "query/executor/expressions/bind.h"
-#include "query/executor/expressions/branches.h"
-#include "query/executor/expressions/evaluate.h"
+#include "query/expressions/bind.h"
+#include "query/expressions/branches.h"
+#include "query/expressions/evaluate.h"
 #include "query/parser/parse.h"
 #include "query/parser/tokens.h"
-#include "query/tree/walk.h"
+#include "query/ast/walk.h"
 #include "storage/constraints/check.h"
 
 namespace quorvane {

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/work.h"
+#include "base/call_context.h"
 #include "data/schema.h"
 
 namespace quorvane {

@@ -9,8 +9,8 @@
 #include "query/executor/statements/check_conditions.h"
 #include "query/executor/statements/insert_columns.h"
 #include "query/executor/statements/statements.h"
-#include "query/views.h"
-#include "storage/table_writer.h"
+#include "query/session/views.h"
+#include "storage/table/table_writer.h"
 #include "txn/transaction.h"
 
 namespace quorvane {

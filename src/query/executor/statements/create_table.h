@@ -2,8 +2,8 @@
 #pragma once
 
 #include "base/arrow.h"
-#include "base/work.h"
-#include "storage/database.h"
+#include "base/call_context.h"
+#include "storage/table/database.h"
 
 namespace quorvane {
 

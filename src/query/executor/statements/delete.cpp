@@ -6,7 +6,7 @@
 #include "query/executor/statements/change_rows.h"
 #include "query/executor/statements/statements.h"
 #include "storage/constraints/foreign_keys.h"
-#include "storage/table_writer.h"
+#include "storage/table/table_writer.h"
 
 namespace quorvane {
 

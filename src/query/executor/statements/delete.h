@@ -1,9 +1,9 @@
 // DELETE, for callers that have a table and a condition instead of a statement.
 #pragma once
 
-#include "query/executor/query_context.h"
-#include "query/executor/result.h"
-#include "query/tree/expression.h"
+#include "query/session/executor_context.h"
+#include "query/session/result.h"
+#include "query/ast/expression.h"
 
 namespace quorvane {
 

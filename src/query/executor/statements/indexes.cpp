@@ -1,7 +1,7 @@
 // CREATE INDEX, DROP INDEX and REINDEX.
 
 #include "query/executor/statements/statements.h"
-#include "storage/index/table_indexes.h"
+#include "storage/index/index_manager.h"
 
 namespace quorvane {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "base/error.h"
 #include "data/defaults.h"
-#include "data/fit.h"
+#include "data/coerce.h"
 #include "query/executor/statements/change_rows.h"
 #include "query/executor/statements/insert_columns.h"
 #include "query/executor/statements/statements.h"

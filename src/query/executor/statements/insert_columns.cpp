@@ -7,7 +7,7 @@
 
 #include "base/error.h"
 #include "data/defaults.h"
-#include "data/fit.h"
+#include "data/coerce.h"
 
 namespace quorvane {
 

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "base/arrow.h"
-#include "base/work.h"
+#include "base/call_context.h"
 #include "data/schema.h"
-#include "query/tree/statement.h"
+#include "query/ast/statement.h"
 
 namespace quorvane {
 

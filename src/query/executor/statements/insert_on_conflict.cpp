@@ -10,12 +10,12 @@
 
 #include "data/array_writer.h"
 #include "data/cell.h"
-#include "data/fit.h"
+#include "data/coerce.h"
 #include "query/executor/statements/assignments.h"
 #include "query/executor/statements/change_rows.h"
 #include "query/executor/statements/insert_columns.h"
 #include "query/executor/statements/statements.h"
-#include "storage/constraints/complete.h"
+#include "storage/constraints/defaults.h"
 #include "storage/index/find_keys.h"
 #include "storage/scan/read.h"
 

@@ -2,13 +2,13 @@
 
 #include <arrow/record_batch.h>
 
-#include "data/fit.h"
+#include "data/coerce.h"
 #include "query/executor/statements/change_rows.h"
 #include "query/executor/statements/create_table.h"
 #include "query/executor/statements/insert_columns.h"
 #include "query/executor/statements/statements.h"
 #include "storage/constraints/foreign_keys.h"
-#include "storage/table_writer.h"
+#include "storage/table/table_writer.h"
 #include "txn/transaction.h"
 
 namespace quorvane {

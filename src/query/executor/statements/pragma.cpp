@@ -5,11 +5,11 @@
 #include "base/parallel.h"
 #include "query/executor/statements/report.h"
 #include "query/executor/statements/statements.h"
-#include "storage/format/log_file.h"
-#include "storage/index/table_indexes.h"
+#include "storage/side_files/wal_file.h"
+#include "storage/index/index_manager.h"
 #include "storage/scan/read.h"
 #include "storage/scan/scan.h"
-#include "storage/statistics.h"
+#include "storage/statistics/statistics.h"
 
 namespace quorvane {
 namespace {

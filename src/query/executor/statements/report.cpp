@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "data/fit.h"
+#include "data/coerce.h"
 
 namespace quorvane {
 

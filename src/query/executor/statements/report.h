@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "data/schema.h"
-#include "query/executor/result.h"
+#include "query/session/result.h"
 
 namespace quorvane {
 

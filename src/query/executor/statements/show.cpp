@@ -6,9 +6,9 @@
 #include "base/strings.h"
 #include "query/executor/statements/report.h"
 #include "query/executor/statements/statements.h"
-#include "storage/catalog.h"
-#include "storage/table.h"
-#include "storage/table_paths.h"
+#include "storage/catalog/catalog.h"
+#include "storage/table/table.h"
+#include "storage/side_files/table_paths.h"
 
 namespace quorvane {
 namespace {

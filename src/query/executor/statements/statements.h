@@ -3,9 +3,9 @@
 // change what a database consists of take effect at once.
 #pragma once
 
-#include "query/executor/query_context.h"
-#include "query/executor/result.h"
-#include "query/tree/statement.h"
+#include "query/session/executor_context.h"
+#include "query/session/result.h"
+#include "query/ast/statement.h"
 
 namespace quorvane {
 

@@ -3,9 +3,9 @@
 
 #include <optional>
 
-#include "base/work.h"
-#include "query/executor/result.h"
-#include "query/tree/statement.h"
+#include "base/call_context.h"
+#include "query/session/result.h"
+#include "query/ast/statement.h"
 #include "txn/transaction_slot.h"
 
 namespace quorvane {

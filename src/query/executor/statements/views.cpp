@@ -1,10 +1,10 @@
 // CREATE VIEW and DROP VIEW.
 
-#include "query/views.h"
+#include "query/session/views.h"
 
 #include "base/error.h"
 #include "query/executor/statements/statements.h"
-#include "query/tree/walk.h"
+#include "query/ast/walk.h"
 
 namespace quorvane {
 namespace {

@@ -1,0 +1,155 @@
+#include <re2/re2.h>
+
+#include <algorithm>
+
+#include "query/binder/binder.h"
+#include "query/ast/print.h"
+#include "query/ast/walk.h"
+
+namespace quorvane {
+namespace {
+
+bool is_id(std::string_view name) { return name.substr(name.rfind('.') + 1) == kIdColumnName; }
+
+bool calls_window(const sql::SelectColumn& item) {
+  auto* computed = item.as<sql::Expression>();
+  return item.is<sql::WindowFunction>() || (computed && !sql::window_calls(*computed->expr).empty());
+}
+
+}  // namespace
+
+bool only_counts_table(const sql::SelectStatement& statement) {
+  auto* count = statement.columns.size() == 1 ? statement.columns.front().as<sql::Aggregate>() : nullptr;
+  if (!count || count->func != sql::AggregateFunction::Count || count->distinct) return false;
+  auto* literal = count->argument ? count->argument->as<sql::Literal>() : nullptr;
+  return (!count->argument || (literal && literal->value.is_number())) && !statement.where_clause &&
+         statement.group_by.empty() && !statement.having && statement.joins.empty() &&
+         (!statement.from || statement.from->is<sql::NamedTable>());
+}
+
+void SelectBinder::bind_items(const sql::SelectStatement& statement, ColumnsBy columns_by) {
+  columns_by_ = columns_by;
+  has_windows_ = std::ranges::any_of(statement.columns, calls_window);
+  auto aggregates = [&](const sql::SelectColumn& item) { return calls_aggregate(item, select_->grouping.has_value()); };
+  bool only_aggregates_show =
+      columns_by == ColumnsBy::name && statement.group_by.empty() && std::ranges::any_of(statement.columns, aggregates);
+  bool compares_rows = statement.distinct && !statement.distinct_on;
+  bool lone = statement.columns.size() == 1 && columns_by != ColumnsBy::position && !compares_rows;
+
+  for (const sql::SelectColumn& item : statement.columns) {
+    size_t first = items_.size();
+    bind_item(item, lone);
+    if (only_aggregates_show && !aggregates(item) && !calls_window(item))
+      for (size_t i = first; i < items_.size(); ++i) items_[i].shown = false;
+  }
+  // A star hides `_id` only if that leaves it something to show.
+  if (items_.empty() && statement.columns.front().is<sql::All>()) bind_item(statement.columns.front(), true);
+}
+
+void SelectBinder::bind_item(const sql::SelectColumn& item, bool lone) {
+  item.visit(sql::Overloaded{
+      [&](const sql::All& all) { bind_star(all.table, lone, [](SourceColumn) { return true; }); },
+      [&](const sql::AllExclude& all) {
+        bind_star({}, false, [&](SourceColumn column) {
+          return std::ranges::none_of(all.columns,
+                                      [&](const sql::Name& name) { return columns_.find(name) == column; });
+        });
+      },
+      [&](const sql::AllReplace& all) {
+        bind_star({}, false, [&](SourceColumn column) {
+          return std::ranges::none_of(all.replacements, [&](auto& entry) { return entry.second == column->shown_as; });
+        });
+        for (const auto& [expr, name] : all.replacements) add_computed_item(*expr, name, {});
+      },
+      [&](const sql::Columns& columns) {
+        RE2 pattern(columns.pattern, RE2::Quiet);
+        if (!pattern.ok())
+          throw Error{ErrorKind::invalid_input, "Invalid regex pattern '", columns.pattern, "': ", pattern.error()};
+        bind_star({}, false, [&](SourceColumn column) { return RE2::PartialMatch(column->shown_as, pattern); });
+      },
+      [&](const sql::Column& column) { bind_named_column(column.name, std::nullopt); },
+      [&](const sql::ColumnAlias& column) { bind_named_column(column.column, column.alias); },
+      [&](const sql::Aggregate& aggregate) { bind_aggregate_item(aggregate); },
+      [&](const sql::Expression& computed) {
+        add_computed_item(*computed.expr, computed.alias, has_windows_ ? "expression" : "expr");
+      },
+      [&](const sql::WindowFunction& computed) {
+        auto calls = sql::window_calls(*computed.expr);
+        add_computed_item(*computed.expr, computed.alias, calls.empty() ? "expression" : ascii_lower(calls[0]->name));
+      },
+  });
+}
+
+void SelectBinder::bind_named_column(const sql::Name& name, const sql::Alias& alias) {
+  BoundPtr value = bind_name(name, Clause::item, Place::select_item);
+  Slot slot = slots().computing(value);
+  SourceColumn column = columns_.find(name);
+  // Inside a subquery the name may mean the query around instead.
+  bool own = column && (value->kind() == Kind::null || per_group(column.use()) == slot);
+  if (own && !alias) return list_column(column, column->name, true);
+  SourceColumn listed = own && alias == column->name ? column : SourceColumn{};
+  items_.push_back({{alias.value_or(name.column), slot, alias.has_value()}, true, listed});
+}
+
+void SelectBinder::bind_star(std::string_view qualifier, bool lone, FunctionRef<bool(SourceColumn)> wanted) {
+  const NamedSource* named = qualifier.empty() ? nullptr : columns_.source_called(qualifier);
+  if (!qualifier.empty() && !named) throw unknown_column(Place::select_item, concat(qualifier, ".*"));
+  auto is_own_id = [&](SourceColumn column) {
+    return column.position == 0 && select_->sources.size() == 1 &&
+           std::holds_alternative<StoredTable>(select_->sources.front().rows);
+  };
+  for (const NamedSource& source : columns_.sources()) {
+    if (named && named != &source) continue;
+    items_.reserve(items_.size() + source.columns.size());
+    for (SourceColumn column{&source}; column.position < source.columns.size(); ++column.position) {
+      if ((column->hidden && !named) || (!lone && is_id(column->name)) || !wanted(column)) continue;
+      const std::string& name = named ? column->name : column->shown_as;
+      if (lone)
+        items_.push_back({{name, per_group(column.use()), false, !is_own_id(column)}, true, column});
+      else
+        list_column(column, name, false);
+    }
+  }
+}
+
+/// Adds a column under its own name, or under its label if that is taken; a second time only where positions count.
+void SelectBinder::list_column(SourceColumn column, std::string name, bool counts_if_repeated) {
+  bool repeated = columns_by_ != ColumnsBy::position && std::ranges::count(items_, column, &Item::listed);
+  if (repeated && !counts_if_repeated) return;
+  if (std::ranges::any_of(items_, [&](const Item& item) { return item.shown && item.column.name == name; }))
+    name = column.labelled_name();
+  items_.push_back({{std::move(name), per_group(column.use())}, !repeated, column});
+}
+
+/// Leaves an item with window calls for later, since they may name the items behind it.
+void SelectBinder::add_computed_item(const sql::SqlExpr& expr, const sql::Alias& alias, std::string unnamed) {
+  Slot slot = sql::window_calls(expr).empty() ? bind_slot(expr, Clause::item) : kUnbound;
+  items_.push_back({{alias.value_or(std::move(unnamed)), slot, alias.has_value()}, true, {}, &expr});
+}
+
+void SelectBinder::bind_window_items(const sql::SelectStatement& statement) {
+  std::vector<std::pair<Item*, Slot>> bound;
+  for (Item& item : items_)
+    if (item.column.slot == kUnbound) bound.emplace_back(&item, bind_slot(*item.expr, Clause::window_item));
+  for (auto [item, slot] : bound) item->column.slot = slot;
+  if (statement.window_row_number_limit) bind_row_number_limit(*statement.window_row_number_limit);
+}
+
+void SelectBinder::show_items() {
+  select_->output.reserve(items_.size());
+  for (const Item& item : items_)
+    if (item.shown) select_->output.push_back(item.column);
+  if (select_->output.empty()) throw Error{ErrorKind::invalid_data, "The select list leaves no column to show"};
+}
+
+const SelectBinder::Item* SelectBinder::find_item(std::string_view name) const {
+  const Item* in_other_case = nullptr;
+  for (const Item& item : items_) {
+    if (item.column.slot == kUnbound) continue;
+    if (item.column.name == name) return &item;
+    if (item.column.any_case && equals_ignoring_case(item.column.name, name)) in_other_case = &item;
+  }
+  return in_other_case;
+}
+
+}  // namespace quorvane

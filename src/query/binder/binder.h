@@ -1,0 +1,190 @@
+// Settles the names and types of one SELECT, clause by clause. It reads no row.
+//
+// The class is written in several files: bind_select.cpp has the order of the clauses and the rules for names, the
+// other bind_*.cpp one kind of clause each.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "query/expressions/bind.h"
+#include "query/executor/select/query.h"
+#include "query/binder/source_columns.h"
+#include "query/binder/statement_memo.h"
+
+namespace quorvane {
+
+/// Answers for a qualified name inside a subquery: nothing if no source of the queries around fits the qualifier,
+/// null if the one that does has no such column.
+using OuterNames = std::function<std::optional<BoundPtr>(const sql::Name&, LabelFit)>;
+
+/// Is what a SELECT knows of the place where it stands.
+struct Surroundings {
+  StatementMemo* memo;
+  SlotTable* slots;
+  WithPtr with = nullptr;
+  OuterNames outer = nullptr;
+  bool may_repeat = false;  // It is inside a subquery or a recursion, and so may be bound and run many times.
+
+  QueryContext& context() const { return memo->context(); }
+};
+
+/// Binds a SELECT, a set operation, or WITH around one of them.
+std::shared_ptr<BoundSelect> bind_query(const sql::SqlStatement&, const Surroundings&, ColumnsBy = ColumnsBy::name);
+std::shared_ptr<BoundSelect> bind_select(const sql::SelectStatement&, const Surroundings&, ColumnsBy = ColumnsBy::name);
+
+/// Binds the body of a WITH query, under the names of its columns.
+SelectPtr bind_with_body(const WithQuery&, Surroundings);
+
+/// Is large, and nests as deeply as queries do, so it lives on the heap.
+class SelectBinder {
+ public:
+  explicit SelectBinder(Surroundings);
+
+  /// Takes the table, if one is given, for the FROM that the statement lacks.
+  void bind(const sql::SelectStatement&, ColumnsBy, const TableRef* from = nullptr);
+
+  /// Binds what `matching_rows` asks.
+  void bind_matching(const TableRef&, const sql::ExprPtr& where, std::span<const sql::ExprPtr> values);
+
+  /// Shows the rows of a set operation or a recursion, under the names given and with the statement's order and limit.
+  void bind_combined(BoundSource, const std::vector<OutputColumn>& names, const sql::UnionStatement&);
+
+  /// Places the conditions of WHERE and hands over the result.
+  std::shared_ptr<BoundSelect> finish();
+
+ private:
+  /// Says where an expression stands, which decides what its names and calls may mean.
+  enum class Clause {
+    rows,           // FROM, WHERE, GROUP BY and the arguments of aggregates, which see the rows of the sources.
+    lateral_view,   // Does the same, and shares the parsing of JSON as select items do.
+    right_operand,  // Does the same, but takes a name that both sides of a join have for the right one's.
+    item,
+    window_item,  // From here on, the names of select items count too.
+    inside_window,
+    having,
+    sort_key,
+  };
+
+  /// Is an entry of the select list, with stars written out.
+  struct Item {
+    OutputColumn column;
+    bool shown = true;
+    SourceColumn listed = {};            // Is set if it shows that column under the column's own name.
+    const sql::SqlExpr* expr = nullptr;  // Is set if it is computed.
+    std::string aggregate_text = {};
+  };
+
+  /// Is a name that meant a column of the query around a subquery.
+  struct OuterUse {
+    sql::Name name;
+    LabelFit fit;
+    Slot value;
+  };
+
+  /// Stands for the slot of an item with window calls until all other items are bound.
+  static constexpr Slot kUnbound = -1;
+
+  // bind_select.cpp
+  void bind_where(const sql::ExprPtr&);
+  void bind_order(const std::vector<sql::OrderByClause>&);
+  SortKey bind_sort_key(const sql::OrderByClause&, Clause);
+  Around around(Clause, Place = Place::expression);
+  BoundPtr bind_value(const sql::SqlExpr&, Clause, Place = Place::expression);
+  Slot bind_slot(const sql::SqlExpr&, Clause, Place = Place::expression);
+  BoundPtr bind_outside(const sql::SqlExpr&, Clause);
+  BoundPtr bind_json_member(const sql::SqlExpr&, Clause);
+  std::optional<Slot> find_computed(const sql::SqlExpr&, Clause) const;
+  BoundPtr bind_name(const sql::Name&, Clause, Place);
+  BoundPtr find_column(const sql::Name&, Clause);
+  std::optional<BoundPtr> find_qualified(const sql::Name&, LabelFit, Clause);
+  BoundPtr read_column(SourceColumn, Clause);
+  bool sees_only_results(Clause) const;
+
+  // bind_sources.cpp
+  void bind_from(const sql::SelectStatement&, const TableRef* from);
+  void bind_source(const sql::FromItem&);
+  void bind_named_table(const sql::NamedTable&);
+  void bind_with_query(const WithQuery&, NamedSource);
+  void bind_view(const sql::SelectStatement&, NamedSource);
+  void bind_lateral_view(const sql::FromItem&);
+  void bind_explode(const sql::SqlExpr&, bool outer, NamedSource, const sql::Alias& position, const std::string& piece);
+  void bind_stack(const sql::LateralStack&);
+  void add_stored_table(StoredTable, NamedSource);
+  void add_derived_table(SelectPtr, NamedSource);
+  void add_shared_rows(std::shared_ptr<SharedRows>, const arrow::Schema&, NamedSource);
+  void add_source(BoundSource, NamedSource);
+
+  // bind_joins.cpp
+  void bind_join(const sql::JoinClause&);
+  Conditions bind_on(const sql::SqlExpr&);
+  void show_key(const sql::SqlExpr& on, JoinKind);
+
+  // bind_items.cpp
+  void bind_items(const sql::SelectStatement&, ColumnsBy);
+  void bind_item(const sql::SelectColumn&, bool lone);
+  void bind_named_column(const sql::Name&, const sql::Alias&);
+  void bind_star(std::string_view qualifier, bool lone, FunctionRef<bool(SourceColumn)> wanted);
+  void list_column(SourceColumn, std::string name, bool counts_if_repeated);
+  void add_computed_item(const sql::SqlExpr&, const sql::Alias&, std::string unnamed);
+  void bind_window_items(const sql::SelectStatement&);
+  void show_items();
+  const Item* find_item(std::string_view name) const;
+
+  // bind_grouping.cpp
+  void bind_group_keys(const sql::SelectStatement&);
+  Slot bind_group_key(const sql::SqlExpr&, const std::vector<sql::SelectColumn>&);
+  void bind_having(const sql::ExprPtr&);
+  void bind_aggregate_item(const sql::Aggregate&);
+  Slot bind_aggregate(const sql::Aggregate&);
+  Slot bind_aggregate(const sql::Function&, AggregateStyle);
+  Slot bind_aggregated_value(const sql::SqlExpr&);
+  std::optional<Slot> bind_aggregate_key(const sql::SqlExpr&);
+  Slot add_aggregate(const Aggregate&);
+  Slot per_group(Slot);
+
+  // bind_windows.cpp
+  Slot bind_window(const sql::Window&);
+  void bind_row_number_limit(const std::pair<std::string, uint64_t>&);
+
+  // bind_subqueries.cpp
+  BoundPtr bind_subquery(const sql::SelectStatement&, SubqueryUse, Clause, BoundPtr tested = nullptr,
+                         bool negated = false);
+  std::unique_ptr<SelectBinder> enter_subquery(Clause);
+  BoundPtr finish_subquery(SelectBinder& inner, const sql::SelectStatement&, CorrelatedSubquery);
+  Slot add_correlated(SelectBinder& inner, const sql::SelectStatement&, CorrelatedSubquery, TypePtr);
+  std::optional<CorrelatedSubquery::Keyed> cut_correlation();
+  CorrelatedSubquery::Repeated repeat(const sql::SelectStatement&) const;
+
+  SlotTable& slots() const { return *surroundings_.slots; }
+  Work& work() const { return surroundings_.context(); }
+
+  Surroundings surroundings_;
+  std::shared_ptr<BoundSelect> select_;
+  SourceColumns columns_;
+  Conditions where_;
+  ColumnsBy columns_by_ = ColumnsBy::name;
+  bool has_windows_ = false;
+  std::vector<Item> items_;
+  std::vector<std::pair<const sql::SqlExpr*, Slot>> computed_keys_;
+  std::vector<std::pair<const sql::SqlExpr*, Slot>> aggregated_values_;
+  std::vector<OuterUse> outer_uses_;  // Is filled in a subquery.
+  size_t outer_uses_in_where_ = 0;
+};
+
+/// Tells whether the expression calls an aggregate outside of its subqueries. GROUP_CONCAT alone makes no groups, so
+/// it counts only where there are some.
+bool calls_aggregate(const sql::SqlExpr&, bool grouped);
+bool calls_aggregate(const sql::SelectColumn&, bool grouped);
+bool is_aggregate(const sql::Function&, bool grouped);
+
+/// Tells whether the statement is written SELECT COUNT(*) FROM t, whatever it says of order and limit.
+bool only_counts_table(const sql::SelectStatement&);
+
+/// Returns the names and types of the output.
+ArrowSchemaPtr output_schema(const BoundSelect&, const SlotTable&);
+
+}  // namespace quorvane

@@ -1,0 +1,42 @@
+// What must stay the same however often a part of one statement is bound: what its names in FROM mean, and what its
+// uncorrelated subqueries answer.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "query/session/executor_context.h"
+#include "query/binder/bound_select.h"
+#include "query/binder/with_query.h"
+
+namespace quorvane {
+
+class StatementMemo {
+ public:
+  using View = sql::Node<sql::SelectStatement>;
+
+  explicit StatementMemo(QueryContext& context) : context_(context) {}
+
+  QueryContext& context() const { return context_; }
+
+  /// Finds a table, else a view, or throws "Table '{}' does not exist".
+  std::variant<StoredTable, View> find(const std::string& name);
+  StoredTable stored_table(const TableRef&) const;
+
+  /// Returns the same answer each time for a subquery that names nothing outside, so that it runs only once even if the
+  /// query around it is bound again and again.
+  std::shared_ptr<Answer> answer_of(const sql::SelectStatement&, const WithPtr&);
+
+  /// Lists the views whose bodies are being bound.
+  std::vector<const sql::SelectStatement*> open_views;
+
+ private:
+  QueryContext& context_;
+  std::vector<std::pair<std::string, std::variant<StoredTable, View>>> known_;
+  std::map<std::pair<const sql::SelectStatement*, WithPtr>, std::shared_ptr<Answer>> answers_;
+};
+
+}  // namespace quorvane

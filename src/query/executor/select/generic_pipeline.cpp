@@ -1,0 +1,155 @@
+// The steps of every SELECT, in their one order: FROM and WHERE, GROUP BY, HAVING, windows, DISTINCT, ORDER BY,
+// DISTINCT ON, OFFSET, LIMIT. Select items are computed as late as the steps allow.
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "query/operators/collect.h"
+#include "query/operators/aggregate/grouping.h"
+#include "query/executor/select/execution.h"
+#include "query/executor/select/fast_paths.h"
+
+namespace quorvane {
+namespace {
+
+Slots slots_of(const std::vector<SortKey>& keys) {
+  Slots slots;
+  for (const SortKey& key : keys) slots.push_back(key.column);
+  return slots;
+}
+
+/// Finds a minimum or maximum of a whole table as its top row, for which the zones leave few segments to read. Returns
+/// null where that doesn't apply, or a NaN has won.
+ArrayPtr extreme_by_zones(const Relation& table, Aggregate call, RunState& run) {
+  const bool is_maximum = call.kind == AggregateKind::maximum;
+  const Slot column = std::exchange(call.column, 0);
+  if (!(is_maximum || call.kind == AggregateKind::minimum) || !table.is_large_table() || !table.has(column) ||
+      !arrow::is_primitive(run.slots[column].type->id()))
+    return nullptr;
+  Relation top = table;
+  top.keep({column});
+  top.sort({{.column = column, .descending = is_maximum}}, 0, 1);
+  ArrayPtr value =
+      collect(aggregate_rows(top.take_stream(), {}, {&call, 1}, run.charge, run.work), run.work)->column(0);
+  return value->IsValid(0) ? value : nullptr;
+}
+
+}  // namespace
+
+Relation Execution::general_road(const BoundSelect& select, const Slots& wanted) {
+  for (const AnsweredSubquery& subquery : select.subqueries)
+    if (!subquery.answer->values)
+      subquery.answer->values = subquery_answer(*subquery.select, subquery.use, run_.slots, context_);
+
+  // Reaching through aggregates and windows, these lead to all that the earlier steps must bring.
+  const Grouping* grouping = select.grouping ? &*select.grouping : nullptr;
+  const Slots after_sort = united(wanted, select.distinct_on);
+  const Slots after_distinct = united(after_sort, slots_of(select.order));
+  const Slots after_windows = united(united(after_distinct, select.distinct), slots_read(select.after_windows));
+  const Slots after_grouping = grouping ? united(after_windows, slots_read(grouping->having)) : after_windows;
+
+  if (grouping || !select.distinct.empty()) run_.batches = ScanBatches::whole_segments;
+  Relation rows = join_sources(select, grouping ? united(after_grouping, grouping->keys) : after_grouping);
+  if (grouping) {
+    group(rows, grouping->keys, grouping->aggregates, after_grouping);
+    filter(rows, grouping->having, after_windows);
+  }
+  add_windows(rows, select.windows, after_windows);
+  filter(rows, select.after_windows, after_windows);
+
+  // What looks at all rows, as GROUP_CONCAT does, can wait neither for LIMIT nor for the query around.
+  const bool needs_all_rows = std::ranges::any_of(wanted, [&](Slot slot) {
+    const BoundPtr& expression = run_.slots[slot].expression;
+    return expression && expression->needs_all_rows();
+  });
+  const uint64_t offset = needs_all_rows ? 0 : select.offset, limit = needs_all_rows ? kNoLimit : select.limit;
+  const uint64_t end = saturating_add(offset, limit);
+  keep_distinct(rows, select.distinct, after_distinct, select.order.empty() ? end : kNoLimit);
+  if (select.distinct_on.empty()) {
+    sort(rows, select.order, offset, limit, wanted);
+  } else {
+    sort(rows, select.order, 0, kNoLimit, after_sort);
+    keep_distinct(rows, select.distinct_on, wanted, end);
+    sort(rows, {}, offset, limit, wanted);
+  }
+  if (needs_all_rows) {
+    provide(rows, wanted, {});
+    rows.slice(select.offset, select.limit);
+  }
+  context_.record_execution_stage(kGeneralStage);
+  return rows;
+}
+
+void Execution::group(Relation& rows, const Slots& keys, const std::vector<BoundAggregate>& aggregates,
+                      const Slots& later) {
+  Slots results;
+  for (const BoundAggregate& aggregate : aggregates) results.push_back(aggregate.result);
+  results = reached(results, later);
+
+  std::vector<Computation> extremes;
+  for (const BoundAggregate& aggregate : aggregates) {
+    if (!keys.empty() || !context_.use_paths || !std::ranges::binary_search(results, aggregate.result)) continue;
+    ArrayPtr value = extreme_by_zones(rows, aggregate.call, run_);
+    if (!value) continue;
+    extremes.push_back({{aggregate.result}, [value](const Scope&, const Rows&) { return std::vector{value}; }});
+    std::erase(results, aggregate.result);
+  }
+
+  Slots inputs = keys;
+  for (Slot result : results) inputs = united(std::move(inputs), run_.slots[result].inputs);
+  provide(rows, inputs, {});
+
+  Slots columns = keys;
+  std::vector<Aggregate> calls;
+  for (const BoundAggregate& aggregate : aggregates) {
+    if (!std::ranges::binary_search(results, aggregate.result)) continue;
+    columns.push_back(aggregate.result);
+    Aggregate& call = calls.emplace_back(aggregate.call);
+    if (call.kind != AggregateKind::count_rows) call.column = rows.position(call.column);
+  }
+  Stream groups = aggregate_rows(rows.take_stream(), rows.positions(keys), calls, run_.charge, run_.work);
+  rows = Relation(run_, std::move(columns), std::move(groups));
+  rows.extend(std::move(extremes));
+}
+
+void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& windows, const Slots& later) {
+  if (windows.empty()) return;
+  Slots results;
+  for (const BoundWindow& window : windows) results.push_back(window.result);
+  results = reached(results, later);
+  if (results.empty()) return;
+
+  Slots inputs;
+  for (Slot result : results) inputs = united(std::move(inputs), run_.slots[result].inputs);
+  provide(rows, inputs, later);
+
+  Slots columns = rows.slots();
+  std::vector<WindowCall> calls;
+  for (const BoundWindow& window : windows) {
+    if (!std::ranges::binary_search(results, window.result)) continue;
+    columns.push_back(window.result);
+    for_each_input(calls.emplace_back(window.call), [&](int& column) { column = rows.position(column); });
+  }
+  BatchPtr batch = rows.batch();
+  std::vector<ArrayPtr> arrays = batch->columns();
+  std::ranges::move(compute_windows(batch, calls, run_.work), std::back_inserter(arrays));
+  rows = Relation(run_, std::move(columns), std::move(arrays), batch->num_rows());
+}
+
+void Execution::keep_distinct(Relation& rows, const Slots& keys, const Slots& later, uint64_t enough) {
+  if (keys.empty()) return;
+  provide(rows, keys, later);
+  Stream distinct = distinct_rows(rows.take_stream(), rows.positions(united(keys, {})), run_.charge, run_.work, enough);
+  rows = Relation(run_, rows.slots(), std::move(distinct));
+}
+
+void Execution::sort(Relation& rows, const std::vector<SortKey>& keys, uint64_t offset, uint64_t limit,
+                     const Slots& later) {
+  if (keys.empty() && offset == 0 && limit == kNoLimit) return;
+  provide(rows, slots_of(keys), later);
+  rows.sort(keys, offset, limit);
+}
+
+}  // namespace quorvane

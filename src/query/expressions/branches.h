@@ -1,0 +1,20 @@
+// CASE and its kin. A branch is computed only for the rows that take it, and all branches are converted
+// to their common type.
+#pragma once
+
+#include <vector>
+
+#include "query/expressions/bound_expr.h"
+
+namespace quorvane {
+
+/// Gives each row the result of its first true condition. One result more than conditions is the ELSE.
+BoundPtr make_case(std::vector<BoundPtr> conditions, std::vector<BoundPtr> results);
+
+/// Does the same for the conditions `subject = candidate`, and computes the subject only once.
+BoundPtr make_simple_case(BoundPtr subject, std::vector<BoundPtr> candidates, std::vector<BoundPtr> results);
+
+/// Gives each row the first of the values that isn't NULL.
+BoundPtr make_coalesce(std::vector<BoundPtr> values);
+
+}  // namespace quorvane

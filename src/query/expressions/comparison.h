@@ -1,0 +1,40 @@
+// The six comparisons. Numbers compare by value and exactly, texts by their bytes; NaN is unequal to
+// everything and neither smaller nor larger. A comparison with NULL is NULL.
+#pragma once
+
+#include <optional>
+#include <string_view>
+#include <utility>
+
+#include "query/expressions/bound_expr.h"
+
+namespace quorvane {
+
+enum class Comparator : uint8_t { equal, unequal, less, less_or_equal, greater, greater_or_equal };
+
+bool can_compare(Kind, Kind);
+
+/// Gives both sides one type, except that an integer may stay beside a float, or throws if they can't be
+/// compared. A text constant beside a number is read as one, any text beside a date as a date or timestamp.
+/// Two vectors that are tested for equality become their `vector_bytes`.
+/// If `column` isn't empty, the message for a constant that is no number names it.
+std::pair<BoundPtr, BoundPtr> make_comparable(BoundPtr left, BoundPtr right, std::string_view column = {},
+                                              Comparator = Comparator::equal);
+
+/// Returns bytes that are equal where the vectors are. A vector with a NaN equals nothing, so it becomes NULL.
+ArrayPtr vector_bytes(const arrow::Array& vectors);
+
+/// Makes `left op right`, or its NOT.
+BoundPtr make_comparison(BoundPtr left, Comparator, BoundPtr right, bool negated = false, std::string_view column = {});
+
+/// Makes `operand [NOT] BETWEEN low AND high`, which is NULL if any of the three is.
+BoundPtr make_between(const BoundPtr& operand, BoundPtr low, BoundPtr high, bool negated, std::string_view column = {});
+
+/// Returns the number or timestamp that a text constant means beside the given kind, or throws.
+/// Beside any other kind it stays a text.
+Value read_beside(Kind, std::string_view text, std::string_view column);
+
+/// Tells whether the expression is `a = b`. Its two operands are then as `make_comparable` left them.
+bool is_equality(const BoundExpr&);
+
+}  // namespace quorvane

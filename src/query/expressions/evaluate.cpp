@@ -1,0 +1,67 @@
+#include "query/expressions/evaluate.h"
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include "base/bits.h"
+#include "base/numbers.h"
+#include "base/parallel.h"
+#include "data/array_writer.h"
+#include "data/concatenate.h"
+#include "data/take_rows.h"
+
+namespace quorvane {
+namespace {
+
+using Totals = std::unordered_map<const BoundExpr*, ArrayPtr>;
+
+/// Computes the nodes that need all rows, inner ones first.
+void add_totals(const BoundExpr& node, const Block& all, Totals& totals) {
+  if (!node.needs_all_rows()) return;
+  for (const BoundPtr& operand : node.operands()) add_totals(*operand, all, totals);
+  if (ArrayPtr total = node.total(all)) totals.emplace(&node, std::move(total));
+}
+
+size_t block_count(const Rows& rows) { return divide_up(rows.count, kExpressionBlockRows); }
+
+Block nth_block(const Block& all, size_t n) {
+  int64_t first = n * kExpressionBlockRows;
+  return all.with(all.rows.slice(first, std::min(kExpressionBlockRows, all.rows.count - first)));
+}
+
+}  // namespace
+
+ArrayPtr evaluate(const BoundExpr& expression, const Block& all) {
+  if (all.rows.count <= kPickableRows || expression.column() || expression.is_uniform()) return expression.values(all);
+  auto parts =
+      map_ordered(all.work, block_count(all.rows), [&](size_t n) { return expression.values(nth_block(all, n)); });
+  return concatenate(expression.type(), parts, all.work);
+}
+
+ArrayPtr evaluate(const BoundExpr& expression, const Scope& scope, const Rows& rows, Work& work) {
+  if (rows.count == 0) return make_null_array(expression.type(), 0);
+  Totals totals;
+  Block all{scope, rows, work, &totals};
+  add_totals(expression, all, totals);
+  return evaluate(expression, all);
+}
+
+void evaluate_mask(const BoundExpr& condition, const Scope& scope, const Rows& rows, uint64_t* bits, Work& work) {
+  if (rows.count == 0) return;
+  Totals totals;
+  Block all{scope, rows, work, &totals};
+  add_totals(condition, all, totals);
+  auto test = [&](size_t n) { condition.mask(nth_block(all, n), bits + n * kExpressionBlockRows / 64); };
+  if (rows.count > kPickableRows) return parallel_for(work, block_count(rows), test);
+  for (size_t n = 0; n < block_count(rows); ++n) test(n);
+}
+
+BatchPtr filter_batch(const BoundExpr& condition, const BatchPtr& batch, Work& work) {
+  Bitmap passing(batch->num_rows(), false);
+  evaluate_mask(condition, BatchScope(*batch), {0, batch->num_rows()}, passing.words(), work);
+  std::vector<uint32_t> rows;
+  for_each_set_bit(passing.words(), batch->num_rows(), [&](size_t row) { rows.push_back(row); });
+  return std::ssize(rows) == batch->num_rows() ? batch : take_rows(*batch, rows, work);
+}
+
+}  // namespace quorvane

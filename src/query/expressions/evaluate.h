@@ -1,0 +1,27 @@
+// Runs bound expressions. Only the rows asked for count: no other row can make a call fail, nor can a
+// row in a branch that it doesn't take, or right of an AND or OR that is already decided.
+#pragma once
+
+#include "query/expressions/bound_expr.h"
+#include "query/expressions/scope.h"
+
+namespace quorvane {
+
+/// Is the number of rows that is fastest to ask for at a time.
+inline constexpr int64_t kExpressionBlockRows = 8192;
+
+/// Returns one value for each row. Text comes in any encoding, dictionaries too; their entries may repeat.
+/// Up to kPickableRows rows are computed on the calling thread, more in parallel, which the scope must allow.
+ArrayPtr evaluate(const BoundExpr&, const Scope&, const Rows&, Work&);
+
+/// Does the same for the rows of a block of any size; this is for nodes.
+ArrayPtr evaluate(const BoundExpr&, const Block&);
+
+/// Writes words_for_bits(rows.count) words: bit i says that the condition is true, not false or NULL,
+/// for the i-th of the rows. Threads are used as above.
+void evaluate_mask(const BoundExpr&, const Scope&, const Rows&, uint64_t* bits, Work&);
+
+/// Returns the rows for which the condition is true; the batch itself if that is all of them.
+BatchPtr filter_batch(const BoundExpr&, const BatchPtr&, Work&);
+
+}  // namespace quorvane

@@ -1,0 +1,89 @@
+// Functions that choose among their arguments, and SQL variables.
+
+#include "base/error.h"
+#include "query/expressions/branches.h"
+#include "query/expressions/casts.h"
+#include "query/expressions/comparison.h"
+#include "query/expressions/predicate.h"
+#include "query/expressions/functions/function.h"
+#include "query/expressions/variables.h"
+#include "query/ast/expression.h"
+
+namespace quorvane {
+namespace {
+
+BoundPtr bind_if(FunctionCall& call) {
+  const std::vector<BoundPtr>& arguments = call.arguments();
+  return make_case({make_cast(arguments[0], DataType::boolean)}, {arguments[1], arguments[2]});
+}
+
+BoundPtr bind_nvl2(FunctionCall& call) {
+  const std::vector<BoundPtr>& arguments = call.arguments();
+  return make_case({make_is_null(arguments[0], true)}, {arguments[1], arguments[2]});
+}
+
+BoundPtr bind_ifnull(FunctionCall& call) {
+  Kind value = call.argument(0)->kind(), replacement = call.argument(1)->kind();
+  if (value != replacement && value != Kind::null && replacement != Kind::null) call.refuse_types();
+  return make_coalesce(call.arguments());
+}
+
+template <class T>
+std::optional<T> unless_equal(T value, std::optional<T> other) {
+  return value == other ? std::nullopt : std::optional(value);
+}
+
+BoundPtr bind_nullif(FunctionCall& call) {
+  auto is_integer = [&](size_t i) {
+    return call.argument(i)->kind() == Kind::integer || call.argument(i)->kind() == Kind::null;
+  };
+  if (is_integer(1) && is_integer(0))
+    return make_call(arrow::int64(), call.arguments(), row_kernel(unless_equal<int64_t>));
+  static const BindCall kOfTexts = rows<unless_equal<Text>>();
+  return kOfTexts(call);
+}
+
+/// Lets a candidate that can't be compared with the subject match nothing; a text is not read as a number here.
+BoundPtr bind_decode(FunctionCall& call) {
+  const std::vector<BoundPtr>& arguments = call.arguments();
+  std::vector<BoundPtr> candidates, results;
+  for (size_t i = 1; i + 1 < arguments.size(); i += 2) {
+    bool comparable = can_compare(arguments[0]->kind(), arguments[i]->kind());
+    candidates.push_back(comparable ? arguments[i] : make_constant(Value()));
+    results.push_back(arguments[i + 1]);
+  }
+  if (arguments.size() % 2 == 0) results.push_back(arguments.back());
+  return make_simple_case(arguments[0], std::move(candidates), std::move(results));
+}
+
+std::string variable_name(FunctionCall& call) {
+  if (const auto* bare_word = call.written_argument(0).as<sql::Column>()) return bare_word->name.text();
+  ArrayPtr name = constant_value(*call.argument(0));
+  if (!name || !is_text(*name->type()) || name->IsNull(0))
+    throw Error{ErrorKind::invalid_input, "GETVARIABLE argument must be a string"};
+  return std::string(TextColumn(*name)[0]);
+}
+
+BoundPtr bind_getvariable(FunctionCall& call) {
+  return make_constant(lookup_session_variable(variable_name(call)).value_or(Value()));
+}
+
+}  // namespace
+
+FunctionFamily condition_functions() {
+  // clang-format off
+  return {
+      {{"IF"}, 3, 3, "IF requires 3 arguments", "", bind_if},
+      {{"NVL", "IFNULL", "ISNULL"}, 2, 2, "{} requires exactly 2 arguments", "IFNULL/NVL argument types must match",
+       bind_ifnull},
+      {{"NVL2"}, 3, 3, "NVL2 requires 3 arguments", "", bind_nvl2},
+      {{"NULLIF"}, 2, 2, "NULLIF requires 2 arguments", "NULLIF type mismatch", bind_nullif},
+      {{"COALESCE"}, 1, kAnyNumber, "COALESCE requires at least one argument", "",
+       [](FunctionCall& call) { return make_coalesce(call.arguments()); }},
+      {{"DECODE"}, 3, kAnyNumber, "DECODE requires 3+ arguments", "", bind_decode},
+      {{"GETVARIABLE"}, 1, 1, "GETVARIABLE requires exactly one argument", "", bind_getvariable},
+  };
+  // clang-format on
+}
+
+}  // namespace quorvane

@@ -1,0 +1,256 @@
+// JSON functions that parse the whole document. A malformed document or path gives NULL. What they write is
+// compact, with the members of objects in the order of their keys.
+
+#include "query/expressions/functions/json_documents.h"
+
+#include <simdjson.h>
+
+#include <nlohmann/json.hpp>
+
+#include "base/numbers.h"
+#include "base/strings.h"
+#include "data/cell.h"
+#include "data/text_column.h"
+#include "query/expressions/casts.h"
+#include "query/expressions/functions/function.h"
+
+namespace quorvane {
+namespace {
+
+using std::optional;
+
+/// Bounds documents and paths, since writing a tree takes stack for each level.
+constexpr size_t kDeepestJson = 500;
+
+bool is_too_deep(Text json) {
+  if (json.size() <= 2 * kDeepestJson) return false;
+  bool in_string = false;
+  for (size_t i = 0, depth = 0; i < json.size(); ++i) {
+    char c = json[i];
+    in_string ^= c == '"';
+    if (in_string)
+      i += c == '\\';
+    else if (c == ']' || c == '}')
+      depth -= depth > 0;
+    else if ((c == '[' || c == '{') && ++depth > kDeepestJson)
+      return true;
+  }
+  return false;
+}
+
+optional<Json> parse_document(Text json) {
+  // The parser would take a zero byte for the end of the text.
+  if (is_too_deep(json) || json.find('\0') != Text::npos) return std::nullopt;
+  Json document = Json::parse(json, nullptr, false);
+  return document.is_discarded() ? std::nullopt : optional(std::move(document));
+}
+
+std::string serialized(const Json& value) { return value.dump(-1, ' ', false, Json::error_handler_t::replace); }
+
+/// Is the name of a member or the index of an element.
+using PathStep = std::variant<std::string, uint64_t>;
+
+optional<std::vector<PathStep>> parse_edit_path(Text path) {
+  path = trim(path);
+  path.remove_prefix(path.starts_with('$'));
+  std::vector<PathStep> steps;
+  while (!path.empty()) {
+    if (path[0] == '[') {
+      size_t close = path.find(']');
+      optional<uint64_t> index = close == Text::npos ? std::nullopt : parse_number<uint64_t>(path.substr(1, close - 1));
+      if (!index) return std::nullopt;
+      steps.emplace_back(*index);
+      path.remove_prefix(close + 1);
+    } else {
+      Text name = path.substr(0, path.find_first_of(".["));
+      if (!name.empty()) steps.emplace_back(std::string(name));
+      path.remove_prefix(std::max<size_t>(name.size(), 1));
+    }
+  }
+  return steps.size() > kDeepestJson ? std::nullopt : optional(std::move(steps));
+}
+
+/// Returns null if the container is of the other kind or has nothing there.
+Json* find_child(Json& container, const PathStep& step) {
+  if (const auto* index = std::get_if<uint64_t>(&step))
+    return container.is_array() && *index < container.size() ? &container[*index] : nullptr;
+  auto found = container.find(std::get<std::string>(step));
+  return found == container.end() ? nullptr : &*found;
+}
+
+Json* find_descendant(Json& root, std::span<const PathStep> steps) {
+  Json* node = &root;
+  for (size_t i = 0; node && i < steps.size(); ++i) node = find_child(*node, steps[i]);
+  return node;
+}
+
+/// Makes what is missing on the way and replaces what is of the wrong kind. Arrays are filled up with nulls,
+/// but only if the writer has room for as much.
+Json& make_descendant(Json& root, std::span<const PathStep> steps, TextWriter& out) {
+  Json* node = &root;
+  size_t added_elements = 0;
+  for (const PathStep& step : steps) {
+    if (const auto* index = std::get_if<uint64_t>(&step)) {
+      if (!node->is_array()) *node = Json::array();
+      if (*index > node->size()) added_elements += std::min<uint64_t>(*index - node->size(), UINT32_MAX);
+      out.reserve(added_elements * sizeof(Json));
+      node = &(*node)[*index];
+    } else {
+      if (!node->is_object()) *node = Json::object();
+      node = &(*node)[std::get<std::string>(step)];
+    }
+  }
+  return *node;
+}
+
+enum class Edit { set, insert, replace, remove };
+
+/// Tells whether it has changed the document. There is at least one step.
+bool apply_edit(Edit edit, Json& document, std::span<const PathStep> steps, Json value, TextWriter& out) {
+  bool exists = find_descendant(document, steps);
+  if (edit != Edit::set && exists == (edit == Edit::insert)) return false;
+  if (edit == Edit::remove)
+    std::visit([&](const auto& last) { find_descendant(document, steps.first(steps.size() - 1))->erase(last); },
+               steps.back());
+  else
+    make_descendant(document, steps, out) = std::move(value);
+  return true;
+}
+
+bool append_edited(TextWriter& out, Edit edit, Text json, Text path, Json value) {
+  optional<Json> document = parse_document(json);
+  optional<std::vector<PathStep>> steps = parse_edit_path(path);
+  if (!document || !steps) return false;
+  if (steps->empty() || apply_edit(edit, *document, *steps, std::move(value), out))
+    out.append(serialized(*document));
+  else
+    out.append(trim(json));
+  return true;
+}
+
+ArrayPtr edit_rows(Edit edit, const Arguments& arguments) {
+  const Cells<optional<Text>> documents(arguments[0]), paths(arguments[1]);
+  TextWriter out = text_writer_for(arguments);
+  for (int64_t row = 0; row < arguments.rows; ++row) {
+    optional<Text> json = documents[row], path = paths[row];
+    Value value = value_from_array(arguments[2], arguments[2].length() == 1 ? 0 : row);
+    if (json && path && append_edited(out, edit, *json, *path, value_to_json(value)))
+      out.end_cell();
+    else
+      out.add_null();
+  }
+  return out.finish();
+}
+
+BindCall editing(Edit edit) {
+  return [edit](FunctionCall& call) {
+    BoundPtr value = call.argument(2);
+    if (is_temporal(value->kind())) value = convert(value, arrow::utf8());
+    return make_call(arrow::utf8(),
+                     {fit_argument(call, 0, Parameter::text, WrongType::is_null),
+                      fit_argument(call, 1, Parameter::text, WrongType::is_null), value},
+                     [edit](const Arguments& arguments) { return edit_rows(edit, arguments); });
+  };
+}
+
+/// Reads names with dots between them.
+std::vector<PathStep> parse_member_path(Text path) {
+  std::vector<PathStep> names;
+  while (path.starts_with("$.")) path.remove_prefix(2);
+  for (size_t start = 0, end; start < path.size(); start = end + 1) {
+    end = std::min(path.find('.', start), path.size());
+    if (end > start) names.emplace_back(std::string(path.substr(start, end - start)));
+  }
+  return names;
+}
+
+/// Finds members in one document after the other. A copy starts with a parser of its own.
+class MemberFinder {
+ public:
+  MemberFinder() = default;
+  MemberFinder(const MemberFinder&) {}
+
+  bool operator()(TextWriter& out, Text json, Text path) {
+    if (path != path_) names_ = parse_member_path(path_ = path);
+    open(json);
+    return append_member(out, names_);
+  }
+
+  void open(Text json) {
+    json_ = json;
+    error_ = is_too_deep(json) ? simdjson::DEPTH_ERROR : parser_.parse(json.data(), json.size()).get(root_);
+  }
+
+  /// Tells whether the open document has the member.
+  bool append_member(TextWriter& out, std::span<const PathStep> names) const {
+    if (error_) return error_ == simdjson::NUMBER_ERROR && append_from_tree(out, names);  // It may only be very large.
+    simdjson::dom::element value = root_;
+    for (const PathStep& name : names)
+      if (!step_into(value, std::get<std::string>(name))) return false;
+    if (value.is_string())
+      out.append(value.get_string().value_unsafe());
+    else if (value.is_int64())
+      out.append(number_to_text(value.get_int64().value_unsafe()));
+    else
+      return !value.is_null() && append_from_tree(out, names);
+    return true;
+  }
+
+ private:
+  /// Takes the last of several members with that name.
+  static bool step_into(simdjson::dom::element& value, Text name) {
+    simdjson::dom::object members;
+    if (value.get(members)) return false;
+    bool found = false;
+    for (simdjson::dom::key_value_pair member : members) {
+      if (member.key != name) continue;
+      value = member.value;
+      found = true;
+    }
+    return found;
+  }
+
+  bool append_from_tree(TextWriter& out, std::span<const PathStep> names) const {
+    optional<Json> document = parse_document(json_);
+    const Json* value = document ? find_descendant(*document, names) : nullptr;
+    if (!value || value->is_null()) return false;
+    out.append(value->is_string() ? value->get<std::string>() : serialized(*value));
+    return true;
+  }
+
+  simdjson::dom::parser parser_;
+  simdjson::dom::element root_;
+  simdjson::error_code error_ = simdjson::EMPTY;
+  Text json_, path_;
+  std::vector<PathStep> names_;
+};
+
+}  // namespace
+
+std::vector<ArrayPtr> find_json_members(const arrow::Array& documents, std::span<const std::string> paths, Work& work) {
+  std::vector<std::pair<std::vector<PathStep>, TextWriter>> members;
+  for (const std::string& path : paths)
+    members.emplace_back(parse_member_path(path), TextWriter(documents.length(), 0, &work.memory));
+  const TextColumn texts(documents);
+  MemberFinder finder;
+  for (int64_t row = 0; row < texts.size(); ++row) {
+    finder.open(texts.is_null(row) ? "" : texts[row]);
+    for (auto& [names, out] : members) finder.append_member(out, names) ? out.end_cell() : out.add_null();
+  }
+  std::vector<ArrayPtr> found;
+  for (auto& [names, out] : members) found.push_back(out.finish());
+  return found;
+}
+
+FunctionFamily json_document_functions() {
+  constexpr Text kThree = "{} requires 3 arguments (json, path, value)";
+  return {
+      {{"JSON_SET"}, 3, 3, kThree, "", editing(Edit::set)},
+      {{"JSON_INSERT"}, 3, 3, kThree, "", editing(Edit::insert)},
+      {{"JSON_REPLACE"}, 3, 3, kThree, "", editing(Edit::replace)},
+      {{"JSON_REMOVE"}, 2, 2, "{} requires 2 arguments (json, path)", "", editing(Edit::remove)},
+      {{"GET_JSON_OBJECT"}, 2, 2, "{} requires 2 arguments", "{} requires string arguments", rows(MemberFinder())},
+  };
+}
+
+}  // namespace quorvane

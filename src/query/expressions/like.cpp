@@ -1,0 +1,160 @@
+#include "query/expressions/like.h"
+
+#include "base/error.h"
+#include "data/text_column.h"
+#include "query/expressions/casts.h"
+#include "query/expressions/predicate.h"
+
+namespace quorvane {
+namespace {
+
+constexpr size_t kNowhere = std::string_view::npos;
+
+/// Returns the first place from `from` on where the needle, which isn't empty, begins. It looks for the
+/// first and the last byte at 32 places at once, which leaves few to look at closely.
+QUORVANE_HOT_LOOP size_t find_needle(const char* text, size_t size, const char* needle, size_t length, size_t from) {
+  using Bytes = char __attribute__((vector_size(32)));
+  for (; from + length + sizeof(Bytes) <= size + 1; from += sizeof(Bytes)) {
+    Bytes firsts, lasts;
+    std::memcpy(&firsts, text + from, sizeof firsts);
+    std::memcpy(&lasts, text + from + length - 1, sizeof lasts);
+    using Words = uint64_t __attribute__((vector_size(32)));
+    auto hits = reinterpret_cast<Words>((firsts == needle[0]) & (lasts == needle[length - 1]));
+    if (!(hits[0] | hits[1] | hits[2] | hits[3])) continue;
+    for (int i = 0; i < 4; ++i) {
+      for (uint64_t word = hits[i] & 0x0101010101010101; word; word &= word - 1) {
+        size_t place = from + 8 * i + std::countr_zero(word) / 8;
+        if (std::memcmp(text + place, needle, length) == 0) return place;
+      }
+    }
+  }
+  return std::string_view(text, size).find({needle, length}, from);
+}
+
+/// Searches the bytes of all rows as one text, which is many times faster than row by row.
+void mark_rows_containing(const TextColumn& texts, std::string_view needle, uint64_t* bits) {
+  const size_t end = texts.entry_start(texts.size());
+  for (int64_t row = 0; row < texts.size(); ++row) {
+    size_t place = find_needle(texts.bytes(), end, needle.data(), needle.size(), texts.entry_start(row));
+    if (place == kNowhere) return;
+    while (static_cast<size_t>(texts.entry_start(row + 1)) <= place) ++row;
+    if (place + needle.size() <= static_cast<size_t>(texts.entry_start(row + 1))) set_bit(bits, row);
+  }
+}
+
+/// Returns the texts that start with the prefix. No byte of UTF-8 is 0xFF, so the last can be raised.
+Range<std::string> texts_starting_with(const std::string& prefix) {
+  std::string beyond = prefix;
+  ++beyond.back();
+  return {Bound<std::string>{prefix}, Bound<std::string>{beyond, true}};
+}
+
+class Like final : public Predicate {
+ public:
+  Like(BoundPtr operand, std::string_view pattern, bool negated)
+      : Predicate({std::move(operand)}, OnNull::fails, negated), matcher_(pattern) {}
+
+ private:
+  void test(const Arguments& arguments, uint64_t* bits) const override {
+    const TextColumn texts(arguments[0]);
+    if (matcher_.infix() && !texts.is_dictionary()) return mark_rows_containing(texts, *matcher_.infix(), bits);
+    write_bits(bits, texts.size(), [&](size_t row) { return !texts.is_null(row) && matcher_.matches(texts[row]); });
+  }
+
+  std::optional<Accepted> accepted() const override {
+    if (matcher_.infix()) return std::nullopt;  // A scan would search row by row.
+    if (matcher_.whole()) return OneOf<std::string>{{*matcher_.whole()}};
+    if (matcher_.prefix()) return texts_starting_with(*matcher_.prefix());
+    return TextMatch{[matcher = matcher_](std::string_view text) { return matcher.matches(text); }};
+  }
+
+  LikeMatcher matcher_;
+};
+
+}  // namespace
+
+LikeMatcher::LikeMatcher(std::string_view pattern) {
+  std::string_view inner = pattern;
+  bool open_start = inner.starts_with('%');
+  inner.remove_prefix(open_start);
+  bool open_end = inner.ends_with('%');
+  inner.remove_suffix(open_end);
+
+  bool is_plain = inner.find_first_of("%_") == kNowhere;
+  if (!is_plain && (open_start || inner.find('%') != kNowhere)) {
+    add_tokens(pattern);
+    return;
+  }
+  if (open_start) add_any_run();
+  is_plain ? add_literal(inner) : add_tokens(inner);
+  if (open_end) add_any_run();
+}
+
+void LikeMatcher::add_tokens(std::string_view pattern) {
+  for (size_t i = 0; i < pattern.size(); ++i) {
+    if (pattern[i] == '%') {
+      add_any_run();
+    } else if (pattern[i] == '_') {
+      tokens_.push_back({Token::any_character});
+    } else {
+      i += pattern[i] == '\\' && pattern.substr(i + 1, 1).find_first_of("%_\\") == 0;
+      add_literal(pattern.substr(i, 1));
+    }
+  }
+}
+
+void LikeMatcher::add_literal(std::string_view text) {
+  if (text.empty()) return;
+  if (tokens_.empty() || tokens_.back().kind != Token::literal) tokens_.push_back({Token::literal});
+  tokens_.back().text += text;
+}
+
+void LikeMatcher::add_any_run() {
+  if (tokens_.empty() || tokens_.back().kind != Token::any_run) tokens_.push_back({Token::any_run});
+}
+
+const std::string* LikeMatcher::sole_literal(bool run_before, bool run_after) const {
+  if (tokens_.size() != 1u + run_before + run_after || tokens_[run_before].kind != Token::literal) return nullptr;
+  if (run_before && tokens_.front().kind != Token::any_run) return nullptr;
+  if (run_after && tokens_.back().kind != Token::any_run) return nullptr;
+  return &tokens_[run_before].text;
+}
+
+bool LikeMatcher::matches(std::string_view text) const {
+  // After a mismatch only the last `%` takes more of the text: whatever an earlier one could take, it can too.
+  size_t behind_run = kNowhere, run_end = 0;
+  for (size_t next = 0, at = 0;;) {
+    const Token* token = next < tokens_.size() ? &tokens_[next++] : nullptr;
+    if (!token && at == text.size()) return true;
+    if (token && token->kind == Token::any_character && at < text.size()) {
+      at = next_character(text, at);
+      continue;
+    }
+    if (token && token->kind == Token::literal && text.substr(at).starts_with(token->text)) {
+      at += token->text.size();
+      continue;
+    }
+    if (token && token->kind == Token::any_run) {
+      if (next == tokens_.size()) return true;
+      behind_run = next;
+      run_end = at;
+    } else {
+      if (behind_run == kNowhere || run_end == text.size()) return false;
+      run_end = next_character(text, run_end);
+    }
+    if (const Token& first = tokens_[behind_run]; first.kind == Token::literal) {
+      if (behind_run + 1 == tokens_.size()) return text.substr(run_end).ends_with(first.text);
+      if ((run_end = text.find(first.text, run_end)) == kNowhere) return false;
+    }
+    next = behind_run;
+    at = run_end;
+  }
+}
+
+BoundPtr make_like(BoundPtr operand, std::string_view pattern, bool negated) {
+  operand = where_text_is_asked(std::move(operand));
+  if (!operand) throw Error{ErrorKind::invalid_data, "LIKE requires string column"};
+  return folded(std::make_shared<Like>(std::move(operand), pattern, negated));
+}
+
+}  // namespace quorvane

@@ -1,0 +1,22 @@
+// IN: whether a value is among others, each compared as `=` does it.
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "query/expressions/bound_expr.h"
+
+namespace quorvane {
+
+/// Makes `operand [NOT] IN (list)`. A NULL text is in no list; any other NULL operand gives NULL, and so does
+/// a NULL in the list where nothing else matches. `column` is as for `make_comparable`.
+BoundPtr make_in_list(BoundPtr operand, std::span<const Value> list, bool negated, std::string_view column = {});
+
+/// Makes `operand [NOT] IN (SELECT …)` for an answer whose values will have the given type.
+/// It is never NULL: NULLs on either side match nothing.
+BoundPtr make_in_answer(BoundPtr operand, std::shared_ptr<const Answer>, const TypePtr& type, bool negated);
+
+/// Returns the operands of an OR, with the equalities between one column and constants joined into one IN.
+std::vector<BoundPtr> join_equalities(std::vector<BoundPtr> alternatives);
+
+}  // namespace quorvane

@@ -1,0 +1,36 @@
+#include "query/expressions/subset.h"
+
+#include <algorithm>
+
+#include "base/bits.h"
+#include "base/list_bits.h"
+
+namespace quorvane {
+
+Subset::Subset(const Block& block, const uint64_t* bits) : whole_(block), size_(count_bits(bits, block.rows.count)) {
+  if (is_whole()) return;
+  places_.resize(size_ + kListSlack);
+  list_set_bits(bits, block.rows.count, 0, places_.data());
+  if (!block.rows.picked) return;
+  picked_.resize(size_);
+  for (int64_t i = 0; i < size_; ++i) picked_[i] = block.rows.picked[places_[i]];
+}
+
+Block Subset::block() const {
+  if (is_whole()) return whole_;
+  return whole_.with({whole_.rows.first, size_, whole_.rows.picked ? picked_.data() : places_.data()});
+}
+
+void Subset::spread(const uint64_t* bits, uint64_t* whole_bits) const {
+  if (is_whole()) return void(std::copy_n(bits, words_for_bits(size_), whole_bits));
+  std::fill_n(whole_bits, words_for_bits(whole_.rows.count), 0);
+  for_each_set_bit(bits, size_, [&](size_t i) { set_bit(whole_bits, places_[i]); });
+}
+
+void Subset::test(const BoundExpr& condition, uint64_t* whole_bits) const {
+  std::vector<uint64_t> bits(words_for_bits(size_));
+  condition.mask(block(), bits.data());
+  spread(bits.data(), whole_bits);
+}
+
+}  // namespace quorvane

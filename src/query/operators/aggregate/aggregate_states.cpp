@@ -1,0 +1,222 @@
+#include "query/operators/aggregate/aggregate_states.h"
+
+#include <arrow/array.h>
+#include <arrow/compute/cast.h>
+
+#include <vector>
+
+#include "base/pool_vector.h"
+#include "data/array_writer.h"
+#include "data/text_column.h"
+#include "query/operators/columns.h"
+#include "query/operators/aggregate/aggregate_rules.h"
+
+namespace quorvane {
+namespace {
+
+/// Returns something that gives the input of a row with [].
+template <class Input>
+auto reader_of(const arrow::Array* values) {
+  struct Nothing {
+    IgnoredValue operator[](size_t) const { return {}; }
+  };
+  if constexpr (std::is_same_v<Input, IgnoredValue>)
+    return Nothing{};
+  else if constexpr (std::is_same_v<Input, std::string_view>)
+    return TextColumn(*values);
+  else
+    return values->data()->GetValues<Input>(1);
+}
+
+/// Calls visit(i, input) for each row `first` + i that isn't NULL.
+template <class Input, class Visit>
+QUORVANE_ALWAYS_INLINE void for_each_value(const arrow::Array* values, size_t first, size_t count, Visit visit) {
+  const auto reader = reader_of<Input>(values);
+  if (!values || !values->data()->MayHaveNulls()) {
+#pragma GCC unroll 4
+    for (size_t i = 0; i < count; ++i) visit(i, reader[first + i]);
+    return;
+  }
+  const uint8_t* validity = values->null_bitmap_data();
+  const size_t first_bit = values->offset() + first;
+  for (size_t i = 0; i < count; ++i)
+    if (arrow::bit_util::GetBit(validity, first_bit + i)) visit(i, reader[first + i]);
+}
+
+/// Writes results row after row, and brings them to the type of the aggregate.
+template <class T>
+class ResultWriter {
+ public:
+  explicit ResultWriter(size_t rows) : numbers_(arrow::CTypeTraits<T>::type_singleton(), rows) {}
+
+  void add(const std::optional<T>& result) {
+    if (result)
+      numbers_[row_++] = *result;
+    else
+      numbers_.set_null(row_++);
+  }
+
+  ArrayPtr finish(const TypePtr& type) {
+    if (type->id() != arrow::Type::DOUBLE) return narrowed(numbers_.finish(), type);
+    return take(arrow::compute::Cast(*numbers_.finish(), type, arrow::compute::CastOptions::Unsafe()));
+  }
+
+ private:
+  FixedWriter<T> numbers_;
+  size_t row_ = 0;
+};
+
+template <>
+class ResultWriter<std::string_view> {
+ public:
+  explicit ResultWriter(size_t rows) : texts_(rows) {}
+
+  void add(const std::optional<std::string_view>& result) { result ? texts_.add(*result) : texts_.add_null(); }
+  ArrayPtr finish(const TypePtr& type) { return is_text(*type) ? texts_.finish() : texts_.finish_bytes(); }
+
+ private:
+  TextWriter texts_;
+};
+
+template <class Rule>
+class StatesOf final : public AggregateStates {
+  using Input = typename Rule::Input;
+  using State = typename Rule::State;
+  using Writer = ResultWriter<typename decltype(std::declval<Rule>().result(State{}))::value_type>;
+
+ public:
+  StatesOf(Rule rule, TypePtr type, int partition_bits)
+      : rule_(rule), type_(std::move(type)), partition_bits_(partition_bits), partitions_(1 << partition_bits) {}
+
+  void grow(size_t partition, size_t groups) override {
+    if (groups > partitions_[partition].states.size()) partitions_[partition].states.resize(groups, State{});
+  }
+
+  void update(size_t partition, std::span<const uint32_t> groups, const arrow::Array* values, size_t first) override {
+    State* states = partitions_[partition].states.data();
+    for_each_value<Input>(values, first, groups.size(),
+                          [=](size_t i, Input value) { Rule::add(states[groups[i]], value); });
+  }
+
+  void update_first(const arrow::Array* values, size_t rows) override {
+    State& kept = partitions_[0].states[0];
+    if constexpr (requires { &Rule::add_all; })
+      if (values->null_count() == 0) return Rule::add_all(kept, reader_of<Input>(values), rows);
+    State state{};
+    for_each_value<Input>(values, 0, rows, [&](size_t, Input value) { Rule::add(state, value); });
+    Rule::merge(kept, state);
+  }
+
+  void merge(size_t partition, std::span<const uint32_t> groups, const AggregateStates& later,
+             const uint32_t* sources) override {
+    State* states = partitions_[partition].states.data();
+    const State* from = static_cast<const StatesOf&>(later).partitions_[0].states.data();
+    for (size_t i = 0; i < groups.size(); ++i) Rule::merge(states[groups[i]], from[sources[i]]);
+  }
+
+  ArrayPtr finish(std::span<const uint32_t> ids) const override {
+    Writer writer(ids.size());
+    const size_t last_partition = partitions_.size() - 1;
+    for (uint32_t id : ids) writer.add(rule_.result(partitions_[id & last_partition].states[id >> partition_bits_]));
+    return writer.finish(type_);
+  }
+
+  ArrayPtr finish_runs(const arrow::Array* values, std::span<const uint32_t> run_ends, bool cumulative) const override {
+    Writer writer(run_ends.empty() ? 0 : run_ends.back());
+    size_t written = 0;
+    for (const uint32_t end : run_ends) {
+      State state{};
+      auto write_until = [&](size_t row) {
+        for (; written < row; ++written) writer.add(rule_.result(state));
+      };
+      const size_t first = written;
+      for_each_value<Input>(values, first, end - first, [&](size_t i, Input value) {
+        if (cumulative) write_until(first + i);
+        Rule::add(state, value);
+      });
+      write_until(end);
+    }
+    return writer.finish(type_);
+  }
+
+ private:
+  struct alignas(64) Partition {
+    PoolVector<State> states;
+  };
+
+  Rule rule_;
+  TypePtr type_;
+  int partition_bits_;
+  std::vector<Partition> partitions_;
+};
+
+/// Returns the type that the states read. What an expression can't compute with counts as nothing but NULLs.
+TypePtr folded_type(const Aggregate& aggregate, const TypePtr& input) {
+  const TypePtr type = plain_type(input);
+  const bool is_extreme = aggregate.kind == AggregateKind::minimum || aggregate.kind == AggregateKind::maximum;
+  if (is_extreme && (is_text(*type) || is_bytes(*type))) return type;
+  const TypePtr wide = widened_type(type);
+  return arrow::is_numeric((is_extreme ? wide : type)->id()) ? wide : arrow::null();
+}
+
+struct StatesMaker {
+  const Aggregate& aggregate;
+  TypePtr type;
+  int partition_bits;
+
+  template <class Rule>
+  std::unique_ptr<AggregateStates> with(Rule rule) const {
+    return std::make_unique<StatesOf<Rule>>(rule, type, partition_bits);
+  }
+
+  template <class T>
+  std::unique_ptr<AggregateStates> of_numbers() const {
+    const bool is_item = aggregate.style == AggregateStyle::item;
+    if (aggregate.kind == AggregateKind::minimum) return with(ExtremeRule<T, false>{});
+    if (aggregate.kind == AggregateKind::maximum) return with(ExtremeRule<T, true>{});
+    if (aggregate.kind == AggregateKind::sum && is_item) return with(SumRule<T>{});
+    return with(CountedSumRule<T>{.divides = aggregate.kind == AggregateKind::average,
+                                  .without_values = is_item ? std::optional(0.0) : std::nullopt});
+  }
+};
+
+bool is_count(AggregateKind kind) { return kind == AggregateKind::count_rows || kind == AggregateKind::count; }
+
+}  // namespace
+
+bool is_folded(AggregateKind kind) {
+  using enum AggregateKind;
+  return is_count(kind) || kind == sum || kind == average || kind == minimum || kind == maximum;
+}
+
+ArrayPtr folded_input(const Aggregate& aggregate, const ArrayPtr& column) {
+  if (aggregate.kind == AggregateKind::count_rows) return nullptr;
+  const ArrayPtr values = with_plain_nulls(column);
+  if (aggregate.kind == AggregateKind::count) {
+    if (values->null_count() == 0) return nullptr;
+    const BufferPtr& validity = values->null_bitmap();
+    return std::make_shared<arrow::BooleanArray>(values->length(), validity, validity, values->null_count(),
+                                                 values->offset());
+  }
+  if (folded_type(aggregate, values->type())->id() != arrow::Type::NA) return widened(values);
+  return make_null_array(arrow::int64(), values->length());
+}
+
+std::unique_ptr<AggregateStates> make_states(const Aggregate& aggregate, const TypePtr& input, int partition_bits) {
+  const StatesMaker make{aggregate, aggregate_type(aggregate, input), partition_bits};
+  if (is_count(aggregate.kind)) return make.with(CountRule{});
+  switch (folded_type(aggregate, input)->id()) {
+    case arrow::Type::NA:
+    case arrow::Type::INT64:
+      return make.of_numbers<int64_t>();
+    case arrow::Type::UINT64:
+      return make.of_numbers<uint64_t>();
+    case arrow::Type::DOUBLE:
+      return make.of_numbers<double>();
+    default:
+      return aggregate.kind == AggregateKind::minimum ? make.with(TextExtremeRule<false>{})
+                                                      : make.with(TextExtremeRule<true>{});
+  }
+}
+
+}  // namespace quorvane

@@ -1,0 +1,47 @@
+// The way of counts, sums, averages and extremes through both levels of grouping.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "query/operators/aggregate/aggregate_states.h"
+#include "query/operators/aggregate/partitioned_groups.h"
+
+namespace quorvane {
+
+class FoldedAggregates {
+ public:
+  /// Is what one batch hands on beside its Parcel: states if it has grouped itself, else its values by place.
+  struct Cargo {
+    std::vector<std::unique_ptr<AggregateStates>> states;
+    PoolVector<uint32_t> state_of_place;
+    std::vector<ArrayPtr> values;
+  };
+
+  /// Returns the number under which `finish` knows the aggregate. Equal ones are computed once.
+  size_t add(const Aggregate&, TypePtr input);
+
+  /// Runs in the task that made the parcel, and needs no `start`.
+  Cargo pack(const arrow::RecordBatch&, const Parcel&) const;
+
+  void start(int partition_bits);
+
+  /// Makes sure that a partition has states for so many groups.
+  void grow(size_t partition, size_t groups);
+
+  /// Starts to load the values that `fold` is going to read.
+  static void prefetch(const Cargo&, const PartitionedGroups::Share&);
+
+  void fold(const Cargo&, const PartitionedGroups::Share&);
+
+  ArrayPtr finish(size_t number, std::span<const GroupId> groups) const { return states_[number]->finish(groups); }
+
+ private:
+  Cargo pack_states(std::span<const ArrayPtr> inputs, size_t rows, const Parcel&) const;
+
+  std::vector<Aggregate> aggregates_;
+  std::vector<TypePtr> input_types_;
+  std::vector<std::unique_ptr<AggregateStates>> states_;
+};
+
+}  // namespace quorvane

@@ -1,0 +1,36 @@
+// Groups rows by key columns: for aggregates, for DISTINCT and for the partitions of windows.
+//
+// Keys of every type are equal if their bits are, and NULL is a value like any other. Groups come in
+// the order of their first rows, and no result depends on the number of lanes.
+//
+// The input is read at once, on the pool; the streams returned only hand out what was found. Each
+// group costs the charge 112 bytes and the length of its texts, each value kept for an aggregate 8.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "base/call_context.h"
+#include "data/row_selection.h"
+#include "query/operators/aggregate/aggregate.h"
+#include "query/operators/stream.h"
+
+namespace quorvane {
+
+/// Returns a row for each group: its keys, then its aggregates. Without keys there is one group,
+/// even if there are no rows. The columns have no names.
+Stream aggregate_rows(const Stream&, std::span<const int> keys, std::span<const Aggregate>, MemoryCharge&, Work&);
+
+/// Returns the first row of each group, with all columns. Stops reading some time after it has
+/// found `enough` of them.
+Stream distinct_rows(const Stream&, std::span<const int> keys, MemoryCharge&, Work&, uint64_t enough = kNoLimit);
+
+struct RowGroups {
+  std::vector<uint32_t> group_of_row;
+  std::vector<uint32_t> first_rows;  // Has one row for each group; they ascend.
+};
+
+/// Numbers the groups of a batch from 0 on. It charges nothing.
+RowGroups number_groups(const BatchPtr&, std::span<const int> keys, Work&);
+
+}  // namespace quorvane

@@ -1,0 +1,68 @@
+#include "query/operators/collect.h"
+
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "base/parallel.h"
+#include "base/rounds.h"
+#include "data/concatenate.h"
+#include "data/text_column.h"
+
+namespace quorvane {
+namespace {
+
+ArrowSchemaPtr plain_schema(const arrow::Schema& schema) {
+  arrow::FieldVector fields = schema.fields();
+  for (auto& field : fields) field = field->WithType(shown_type(field->type()));
+  return arrow::schema(std::move(fields));
+}
+
+/// Runs one piece until it ends or has given `wanted` rows.
+std::vector<BatchPtr> run_piece(const Stream& stream, size_t piece, uint64_t wanted) {
+  std::vector<BatchPtr> batches;
+  uint64_t rows = 0;
+  stream.produce(piece, [&](const BatchPtr& batch) {
+    batches.push_back(batch);
+    rows += batch->num_rows();
+    return rows < wanted;
+  });
+  return batches;
+}
+
+}  // namespace
+
+Stream stream_of(BatchPtr batch) {
+  return {plain_schema(*batch->schema()), divide_up(batch->num_rows(), kPickableRows),
+          [batch](size_t piece, Emit emit) { emit(batch->Slice(piece * kPickableRows, kPickableRows)); }};
+}
+
+Stream stream_of(const ArrowSchemaPtr& schema, std::vector<BatchPtr> batches) {
+  auto shared = std::make_shared<const std::vector<BatchPtr>>(std::move(batches));
+  return {plain_schema(*schema), shared->size(), [shared](size_t piece, Emit emit) { emit((*shared)[piece]); }};
+}
+
+std::vector<BatchPtr> collect_batches(const Stream& stream, Work& work, uint64_t offset, uint64_t limit) {
+  std::vector<BatchPtr> kept;
+  auto keep = [&](const BatchPtr& batch) {
+    const uint64_t rows = batch->num_rows();
+    const uint64_t skipped = std::min(offset, rows);
+    const uint64_t taken = std::min(limit, rows - skipped);
+    offset -= skipped;
+    limit -= taken;
+    if (taken > 0) kept.push_back(taken == rows ? batch : batch->Slice(skipped, taken));
+  };
+  for (Waves wave(stream.pieces, limit == kNoLimit ? stream.pieces : 1); wave && limit > 0; wave.advance()) {
+    const uint64_t wanted = saturating_add(offset, limit);
+    auto run = [&](size_t i) { return run_piece(stream, wave.first() + i, wanted); };
+    for (const auto& batches : map_ordered(work, wave.size(), run)) std::ranges::for_each(batches, keep);
+  }
+  return kept;
+}
+
+BatchPtr collect(const Stream& stream, Work& work, uint64_t offset, uint64_t limit) {
+  return concatenate(stream.schema, collect_batches(stream, work, offset, limit), work);
+}
+
+}  // namespace quorvane

@@ -1,0 +1,180 @@
+#include "query/operators/key_index.h"
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <optional>
+
+#include "base/error.h"
+#include "base/numbers.h"
+#include "data/array_writer.h"
+#include "data/row_selection.h"
+#include "data/text_column.h"
+#include "query/operators/columns.h"
+#include "query/operators/aggregate/partitioned_groups.h"
+
+namespace quorvane {
+namespace {
+
+/// Integers whose range is at most so many times their count are addresses, and need no hash.
+constexpr uint64_t kAddressesPerRow = 4;
+
+/// Returns the number of type To that `=` takes for the same, if there is one.
+template <class To, class From>
+std::optional<To> exactly(From number) {
+  if constexpr (std::is_integral_v<From> && std::is_integral_v<To>) {
+    return std::in_range<To>(number) ? std::optional<To>(number) : std::nullopt;
+  } else if constexpr (std::is_integral_v<From>) {
+    return exactly<From>(static_cast<To>(number)) == number ? std::optional<To>(number) : std::nullopt;
+  } else if constexpr (std::is_integral_v<To>) {
+    const To whole = saturate<To>(number);
+    // The largest integer turns into the double just beyond it.
+    const bool fits = whole != std::numeric_limits<To>::max() && static_cast<From>(whole) == number;
+    return fits ? std::optional(whole) : std::nullopt;
+  } else {
+    return number == number ? std::optional(number + 0.0) : std::nullopt;  // Adding turns -0.0 into 0.0.
+  }
+}
+
+template <class Run>
+ArrayPtr with_number_type(const arrow::DataType& wide, Run run) {
+  return wide.id() == arrow::Type::INT64    ? run(int64_t{})
+         : wide.id() == arrow::Type::UINT64 ? run(uint64_t{})
+                                            : run(0.0);
+}
+
+/// Returns the column as values that are equal to those of `type` if their bits are. What equals none is NULL.
+ArrayPtr comparable(const ArrayPtr& encoded, const TypePtr& type) {
+  const ArrayPtr plain = with_plain_nulls(encoded);
+  if (!arrow::is_numeric(type->id()) || !arrow::is_numeric(plain->type_id()))
+    return plain_type(plain->type())->Equals(type) ? plain : make_null_array(type, plain->length());
+
+  const ArrayPtr column = widened(plain);
+  if (column->type_id() == type->id() && type->id() != arrow::Type::DOUBLE) return column;
+  return with_number_type(*column->type(), [&]<class From>(From) {
+    return with_number_type(*type, [&]<class To>(To) {
+      const From* numbers = column->data()->GetValues<From>(1);
+      FixedWriter<To> result(type, column->length());
+      for (int64_t row = 0; row < column->length(); ++row) {
+        const std::optional<To> number = column->IsValid(row) ? exactly<To>(numbers[row]) : std::nullopt;
+        if (number)
+          result[row] = *number;
+        else
+          result.set_null(row);
+      }
+      return result.finish();
+    });
+  });
+}
+
+TypePtr comparable_type(const TypePtr& encoded) {
+  const TypePtr type = plain_type(encoded);
+  return arrow::is_numeric(type->id()) || type->id() == arrow::Type::NA ? widened_type(type) : type;
+}
+
+/// Writes kNoRow for every row that is NULL in one of the columns.
+void strike_out_nulls(std::span<const ArrayPtr> columns, std::span<uint32_t> rows) {
+  for (const ArrayPtr& column : columns)
+    for (size_t row = 0; column->null_count() > 0 && row < rows.size(); ++row)
+      if (column->IsNull(row)) rows[row] = kNoRow;
+}
+
+}  // namespace
+
+/// Turns keys into places: small numbers that equal keys share. A key that can't match has the place kNoRow.
+class KeyIndex::Lookup {
+ public:
+  Lookup(const arrow::Schema& schema, std::span<const int> keys) {
+    for (const TypePtr& type : types_at(schema, keys)) types_.push_back(comparable_type(type));
+  }
+
+  /// Writes the places of the indexed rows and returns how many places there are.
+  size_t build(const arrow::RecordBatch& batch, std::span<const int> keys, std::span<uint32_t> places, Work& work) {
+    const std::vector<ArrayPtr> columns = key_columns(batch, keys);
+    if (columns.size() == 1 && choose_addresses(*widened(columns[0]))) {
+      find_columns(columns, places);
+      return addresses_;
+    }
+    groups_.emplace(layout_.emplace(types_), places.size());
+    groups_->add_columns(columns, places, work);
+    strike_out_nulls(columns, places);
+    return groups_->id_limit();
+  }
+
+  void find(const arrow::RecordBatch& batch, std::span<const int> keys, std::span<uint32_t> places) const {
+    find_columns(key_columns(batch, keys), places);
+  }
+
+ private:
+  std::vector<ArrayPtr> key_columns(const arrow::RecordBatch& batch, std::span<const int> keys) const {
+    std::vector<ArrayPtr> columns;
+    for (size_t i = 0; i < keys.size(); ++i) columns.push_back(comparable(batch.column(keys[i]), types_[i]));
+    return columns;
+  }
+
+  bool choose_addresses(const arrow::Array& column) {
+    if (!arrow::is_integer(column.type_id())) return false;
+    const IntegerRange range = integer_range(column, column.length());
+    if (range.span() >= std::min<uint64_t>(column.length() * kAddressesPerRow, kNoRow - 1)) return false;
+    lowest_ = range.lowest;
+    addresses_ = range.span() + 1;
+    return true;
+  }
+
+  void find_columns(std::span<const ArrayPtr> columns, std::span<uint32_t> places) const {
+    if (groups_)
+      groups_->find(KeyWords(*layout_, columns, places.size()).keys(), places.data());
+    else
+      find_addresses(widened(columns[0])->data()->GetValues<uint64_t>(1), places);
+    strike_out_nulls(columns, places);
+  }
+
+  QUORVANE_HOT_LOOP void find_addresses(const uint64_t* numbers, std::span<uint32_t> places) const {
+    for (size_t i = 0; i < places.size(); ++i)
+      places[i] = numbers[i] - lowest_ < addresses_ ? numbers[i] - lowest_ : kNoRow;
+  }
+
+  std::vector<TypePtr> types_;
+  uint64_t lowest_ = 0;
+  uint64_t addresses_ = 0;
+  std::optional<KeyLayout> layout_;
+  std::optional<PartitionedGroups> groups_;
+};
+
+static_assert(GroupTable::kAbsent == kNoRow);
+
+KeyIndex::KeyIndex(const BatchPtr& batch, std::span<const int> keys, Work& work)
+    : lookup_(std::make_unique<Lookup>(*batch->schema(), keys)), rows_(batch->num_rows()) {
+  if (batch->num_rows() >= kNoRow)
+    throw Error{ErrorKind::unsupported, "Too many rows: one side of a join must have fewer than about 4 billion"};
+  PoolVector<uint32_t> places(batch->num_rows());
+  first_.assign(lookup_->build(*batch, keys, places, work), kNoRow);
+
+  // Going backwards leaves the rows of a key in ascending order.
+  for (size_t row = places.size(); row-- > 0;) {
+    if (row % kPickableRows == 0) work.check_cancelled();
+    if (places[row] == kNoRow) continue;
+    const uint32_t next = std::exchange(first_[places[row]], row);
+    if (next == kNoRow) continue;
+    if (next_.empty()) next_.assign(places.size(), kNoRow);
+    next_[row] = next;
+  }
+}
+
+KeyIndex::~KeyIndex() = default;
+
+PoolVector<uint32_t> KeyIndex::first_matches(const arrow::RecordBatch& probe, std::span<const int> keys) const {
+  PoolVector<uint32_t> rows(probe.num_rows());
+  lookup_->find(probe, keys, rows);
+  if (first_.empty()) return rows;
+  for (uint32_t& row : rows) row = row == kNoRow ? kNoRow : first_[row];
+  return rows;
+}
+
+std::optional<PoolVector<uint32_t>> KeyIndex::take_order_of_keys() {
+  if (!is_unique() || first_.size() != rows_ || std::ranges::count(first_, kNoRow) > 0) return std::nullopt;
+  return std::exchange(first_, {});
+}
+
+}  // namespace quorvane

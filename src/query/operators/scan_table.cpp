@@ -1,0 +1,31 @@
+#include "query/operators/scan_table.h"
+
+#include <arrow/record_batch.h>
+
+#include "data/array_writer.h"
+
+namespace quorvane {
+
+Stream scan_table(SnapshotPtr snapshot, std::vector<int> columns, const Filter& filter, RowTest test,
+                  ScanBatches batches, Work& work) {
+  auto scan = std::make_shared<const Scan>(*snapshot, filter, std::move(test), work);
+  ArrowSchemaPtr schema = schema_of_columns(*snapshot->schema, columns);
+  // The snapshot is captured because the scan only borrows it.
+  auto produce = [snapshot, scan, schema, batches, columns = std::move(columns)](size_t number, Emit emit) {
+    const Selection& piece = scan->pieces()[number];
+    SegmentReader reader = scan->reader(piece);
+    ArrowSchemaPtr encoded = schema;
+    auto emit_rows = [&](const Rows& rows) {
+      arrow::ArrayVector values;
+      for (int column : columns) values.push_back(reader.values(column, rows));
+      const BatchPtr batch = make_batch(encoded, rows.count, std::move(values));
+      encoded = batch->schema();
+      return emit(batch);
+    };
+    if (batches == ScanBatches::small) return scan->for_each_passing(piece, reader, emit_rows);
+    if (const Selection passing = scan->passing(piece, reader); passing.count > 0) emit_rows(passing.rows());
+  };
+  return {schema, scan->pieces().size(), std::move(produce)};
+}
+
+}  // namespace quorvane

@@ -1,0 +1,71 @@
+#include "query/operators/set_operation.h"
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include "base/parallel.h"
+#include "data/array_writer.h"
+#include "data/take_rows.h"
+#include "query/operators/collect.h"
+#include "query/operators/columns.h"
+#include "query/operators/aggregate/grouping.h"
+#include "query/operators/aggregate/partitioned_groups.h"
+
+namespace quorvane {
+namespace {
+
+Stream one_after_the_other(Stream first, Stream second) {
+  return {first.schema, first.pieces + second.pieces, [first, second](size_t piece, Emit emit) {
+            piece < first.pieces ? first.produce(piece, emit) : second.produce(piece - first.pieces, emit);
+          }};
+}
+
+/// Tells for rows whether they are among those of a batch.
+class RowSet {
+ public:
+  RowSet(const BatchPtr& rows, Work& work)
+      : layout_(types_at(*rows->schema(), all_positions(*rows->schema()))), groups_(layout_, rows->num_rows()) {
+    PoolVector<GroupId> unused(rows->num_rows());
+    groups_.add_columns(rows->columns(), unused, work);
+  }
+
+  PoolVector<uint32_t> rows_where(bool is_member, const arrow::RecordBatch& batch) const {
+    PoolVector<uint32_t> rows(batch.num_rows());
+    groups_.find(KeyWords(layout_, batch.columns(), rows.size()).keys(), rows.data());
+    size_t count = 0;
+    for (size_t row = 0; row < rows.size(); ++row)
+      if ((rows[row] != GroupTable::kAbsent) == is_member) rows[count++] = row;
+    rows.resize(count);
+    return rows;
+  }
+
+ private:
+  KeyLayout layout_;
+  PartitionedGroups groups_;
+};
+
+Stream rows_where(bool is_member, Stream rows, std::shared_ptr<const RowSet> set) {
+  return {rows.schema, rows.pieces, [=](size_t piece, Emit emit) {
+            rows.produce(piece, [&](const BatchPtr& batch) {
+              const PoolVector<uint32_t> kept = set->rows_where(is_member, *batch);
+              std::vector<ArrayPtr> columns;
+              for (const ArrayPtr& column : batch->columns()) columns.push_back(take_rows(*column, kept));
+              return kept.empty() || emit(make_batch(rows.schema, kept.size(), std::move(columns)));
+            });
+          }};
+}
+
+}  // namespace
+
+Stream set_operation(SetOperator op, bool all, Stream left, Stream right, MemoryCharge& charge, Work& work) {
+  const std::vector<int> columns = all_positions(*left.schema);
+  if (op == SetOperator::unite) {
+    left = one_after_the_other(std::move(left), std::move(right));
+  } else {
+    auto set = std::make_shared<const RowSet>(collect(distinct_rows(right, columns, charge, work), work), work);
+    left = rows_where(op == SetOperator::intersect, std::move(left), std::move(set));
+  }
+  return all ? left : distinct_rows(left, columns, charge, work);
+}
+
+}  // namespace quorvane

@@ -1,0 +1,247 @@
+#include "query/operators/window.h"
+
+#include <arrow/array.h>
+#include <arrow/buffer.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/error.h"
+#include "base/parallel.h"
+#include "data/array_writer.h"
+#include "data/concatenate.h"
+#include "data/row_order.h"
+#include "data/take_rows.h"
+#include "query/operators/aggregate/aggregate.h"
+#include "query/operators/aggregate/grouping.h"
+
+namespace quorvane {
+namespace {
+
+using enum WindowFunction;
+
+/// Follows the order of WindowFunction.
+constexpr std::array<std::string_view, 17> kNames = {
+    "ROW_NUMBER", "RANK",      "DENSE_RANK", "NTILE", "PERCENT_RANK", "CUME_DIST", "LAG", "LEAD",       "FIRST_VALUE",
+    "LAST_VALUE", "NTH_VALUE", "SUM",        "AVG",   "COUNT",        "MIN",       "MAX", "RUNNING_SUM"};
+
+constexpr size_t kRowsPerTask = 16384;
+
+bool is_ranking(WindowFunction function) { return function <= cume_dist; }
+bool is_aggregate(WindowFunction function) { return function >= sum; }
+
+Aggregate aggregate_of(WindowFunction function, bool has_argument) {
+  switch (function) {
+    case count:
+      return {has_argument ? AggregateKind::count : AggregateKind::count_rows};
+    case avg:
+      return {AggregateKind::average};
+    case min:
+      return {AggregateKind::minimum};
+    case max:
+      return {AggregateKind::maximum};
+    default:
+      return {AggregateKind::sum};
+  }
+}
+
+/// Is where a row stands in its partition. Places count from 0.
+struct Standing {
+  uint64_t place;
+  uint64_t size;
+  uint64_t first_peer;
+  uint64_t end_of_peers;
+  uint64_t peer_groups;  // Counts the row's own too.
+  const uint32_t* rows;  // Has the partition's row at each place.
+
+  uint32_t row() const { return rows[place]; }
+};
+
+/// Holds the rows of a batch in the order of one window, partition behind partition.
+class Window {
+ public:
+  Window(const BatchPtr& batch, const WindowCall& call, Work& work) : batch_(batch), work_(work) {
+    order_ = call.partition_by.empty() ? order_rows(*batch, call.order_by, kNoLimit, work) : order_in_partitions(call);
+    partitioned_ = !call.partition_by.empty();
+    while (cuts_.back() < size()) cuts_.push_back(end_of_partition(std::min(cuts_.back() + kRowsPerTask, size()) - 1));
+  }
+
+  ArrayPtr compute(const WindowCall& call) const {
+    if (is_ranking(call.function)) return ranking(call);
+    return is_aggregate(call.function) ? aggregate(call) : other_row(call);
+  }
+
+ private:
+  size_t size() const { return batch_->num_rows(); }
+
+  RowOrder order_in_partitions(const WindowCall& call) const {
+    const RowGroups groups = number_groups(batch_, call.partition_by, work_);
+    ArrayPtr numbers = make_array(arrow::uint32(), size(), arrow::Buffer::Wrap(groups.group_of_row));
+    std::vector<SortKey> keys = call.order_by;
+    keys.insert(keys.begin(), SortKey{batch_->num_columns()});
+    return order_rows(*take(batch_->AddColumn(batch_->num_columns(), "", numbers)), keys, kNoLimit, work_);
+  }
+
+  size_t end_of_partition(size_t place) const {
+    if (!partitioned_) return size();
+    static_assert(Tie::none == Tie{0});
+    const void* next = std::memchr(order_.ties.data() + place + 1, 0, size() - place - 1);
+    return next ? static_cast<const Tie*>(next) - order_.ties.data() : size();
+  }
+
+  /// Calls task(number, begin, end) for stretches of whole partitions.
+  void in_tasks(FunctionRef<void(size_t, size_t, size_t)> task) const {
+    parallel_for_rows(work_, size(), cuts_.size() - 1, [&](size_t i) { task(i, cuts_[i], cuts_[i + 1]); });
+  }
+
+  /// Writes value(standing) for every row.
+  template <class T, class Value>
+  void write_each(T* out, Value value) const {
+    in_tasks([&](size_t, size_t begin, size_t end) {
+      while (begin < end) {
+        const Tie* ties = &order_.ties[begin];
+        Standing at{0, end_of_partition(begin) - begin, 0, 0, 0, &order_.rows[begin]};
+        for (; at.place < at.size; ++at.place) {
+          if (at.place % kPickableRows == kPickableRows - 1) work_.check_cancelled();
+          if (at.place == at.end_of_peers) {
+            at.first_peer = at.place;
+            ++at.peer_groups;
+            do ++at.end_of_peers;
+            while (at.end_of_peers < at.size && ties[at.end_of_peers] == Tie::all_keys);
+          }
+          out[at.row()] = value(at);
+        }
+        begin += at.size;
+      }
+    });
+  }
+
+  template <class T, class Value>
+  ArrayPtr column_of(Value value) const {
+    FixedWriter<T> column(arrow::CTypeTraits<T>::type_singleton(), size());
+    write_each(column.data(), value);
+    return column.finish();
+  }
+
+  ArrayPtr ranking(const WindowCall& call) const {
+    switch (call.function) {
+      case row_number:
+        return column_of<int64_t>([](const Standing& at) { return at.place + 1; });
+      case rank:
+        return column_of<int64_t>([](const Standing& at) { return at.first_peer + 1; });
+      case dense_rank:
+        return column_of<int64_t>([](const Standing& at) { return at.peer_groups; });
+      case ntile:
+        return column_of<int64_t>([buckets = __uint128_t{call.count}](const Standing& at) {
+          return std::min(buckets, at.place * buckets / at.size + 1);
+        });
+      case percent_rank:
+        return column_of<double>([](const Standing& at) { return at.first_peer / std::max(1.0, at.size - 1.0); });
+      default:
+        return column_of<double>([](const Standing& at) { return double(at.end_of_peers) / at.size; });
+    }
+  }
+
+  /// Returns the place whose value a row shows, or one outside the partition.
+  static uint64_t shown_place(const WindowCall& call, const Standing& at) {
+    const uint64_t frame = call.cumulative ? at.place + 1 : at.size;
+    switch (call.function) {
+      case lag:
+        return call.count <= at.place ? at.place - call.count : at.size;
+      case lead:
+        return at.place + std::min(call.count, at.size);
+      case first_value:
+        return 0;
+      case last_value:
+        return frame - 1;
+      default:
+        return call.count >= 1 && call.count <= frame ? call.count - 1 : at.size;
+    }
+  }
+
+  ArrayPtr other_row(const WindowCall& call) const {
+    ArrayPtr values = batch_->column(*call.argument);
+    if (call.fallback) {
+      if (2 * size() >= kNoRow) throw Error{ErrorKind::unsupported, "Too many rows for LAG or LEAD with a default"};
+      values = concatenate(values->type(), std::array{values, batch_->column(*call.fallback)}, work_);
+    }
+    PoolVector<uint32_t> sources(size());
+    write_each(sources.data(), [&](const Standing& at) -> uint32_t {
+      const uint64_t place = shown_place(call, at);
+      if (place < at.size) return at.rows[place];
+      return call.fallback ? size() + at.row() : kNoRow;
+    });
+    return take_rows(*values, sources, work_);
+  }
+
+  /// Returns the aggregate for each of the places [begin, end).
+  ArrayPtr aggregate_places(const WindowCall& call, size_t begin, size_t end) const {
+    std::vector<uint32_t> partition_ends;
+    for (size_t place = begin; place < end; partition_ends.push_back(place - begin)) place = end_of_partition(place);
+    ArrayPtr values;
+    if (call.argument)
+      values = take_rows(*batch_->column(*call.argument), std::span(&order_.rows[begin], end - begin), work_);
+    const bool cumulative =
+        call.cumulative || call.function == running_sum || (call.function == sum && !call.order_by.empty());
+    return aggregate_runs(aggregate_of(call.function, bool(values)), values, partition_ends, cumulative);
+  }
+
+  ArrayPtr aggregate(const WindowCall& call) const {
+    TypePtr type = window_result_type(call.function, call.argument ? batch_->column(*call.argument)->type() : nullptr);
+    if (call.function == min || call.function == max) return extreme(call, type);
+    // Sums, averages and counts are never NULL and 64 bits wide, so they can go straight to their rows.
+    FixedWriter<uint64_t> column(type, size());
+    in_tasks([&](size_t, size_t begin, size_t end) {
+      const ArrayPtr part = aggregate_places(call, begin, end);
+      const uint64_t* values = part->data()->GetValues<uint64_t>(1);
+      for (size_t place = begin; place < end; ++place) column[order_.rows[place]] = values[place - begin];
+    });
+    return column.finish();
+  }
+
+  ArrayPtr extreme(const WindowCall& call, const TypePtr& type) const {
+    std::vector<ArrayPtr> parts(cuts_.size() - 1);
+    PoolVector<uint32_t> place_of_row(size());
+    in_tasks([&](size_t task, size_t begin, size_t end) {
+      parts[task] = aggregate_places(call, begin, end);
+      for (size_t place = begin; place < end; ++place) place_of_row[order_.rows[place]] = place;
+    });
+    return take_rows(*concatenate(type, parts, work_), place_of_row, work_);
+  }
+
+  const BatchPtr& batch_;
+  Work& work_;
+  RowOrder order_;
+  bool partitioned_;
+  std::vector<size_t> cuts_{0};
+};
+
+}  // namespace
+
+WindowFunction window_function_named(std::string_view name) {
+  const auto* found = std::ranges::find(kNames, ascii_upper(name));
+  if (found == kNames.end()) throw Error{ErrorKind::invalid_input, "Unsupported window function: ", name};
+  return static_cast<WindowFunction>(found - kNames.begin());
+}
+
+TypePtr window_result_type(WindowFunction function, const TypePtr& argument) {
+  if (function == percent_rank || function == cume_dist) return arrow::float64();
+  if (is_ranking(function) || function == count) return arrow::int64();
+  if (!argument) throw Error{ErrorKind::invalid_input, kNames[size_t(function)], " requires a column as its argument"};
+  return is_aggregate(function) ? aggregate_type(aggregate_of(function, true), argument) : argument;
+}
+
+std::vector<ArrayPtr> compute_windows(const BatchPtr& batch, std::span<const WindowCall> calls, Work& work) {
+  std::vector<ArrayPtr> columns(calls.size());
+  for (size_t first = 0; first < calls.size(); ++first) {
+    if (columns[first]) continue;
+    const Window window(batch, calls[first], work);
+    for (size_t i = first; i < calls.size(); ++i)
+      if (calls[i].partition_by == calls[first].partition_by && calls[i].order_by == calls[first].order_by)
+        columns[i] = window.compute(calls[i]);
+  }
+  return columns;
+}
+
+}  // namespace quorvane

@@ -1,0 +1,60 @@
+// Window functions: a value for each row, out of the rows of its partition in a given order.
+//
+// Partitions are equal as groups are. Rows that are equal in all sort keys are peers, and keep the
+// order in which they came. A cumulative frame ends at the row itself, so peers differ in it.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "base/arrow.h"
+#include "base/call_context.h"
+#include "data/sort_key.h"
+
+namespace quorvane {
+
+enum class WindowFunction {
+  row_number,
+  rank,
+  dense_rank,
+  ntile,
+  percent_rank,
+  cume_dist,
+  lag,
+  lead,
+  first_value,
+  last_value,
+  nth_value,
+  sum,
+  avg,
+  count,
+  min,
+  max,
+  running_sum,
+};
+
+struct WindowCall {
+  WindowFunction function = WindowFunction::row_number;
+  std::optional<int> argument;  // Is missing for the six rankings and for COUNT(*).
+  std::optional<int> fallback;  // Gives what LAG and LEAD show beyond the partition; has the argument's type.
+  uint64_t count = 1;           // Is the buckets of NTILE, the distance of LAG and LEAD, the place of NTH_VALUE.
+  bool cumulative = false;      // A frame was written. RUNNING_SUM, and SUM with sort keys, need none.
+  std::vector<int> partition_by;
+  std::vector<SortKey> order_by;
+};
+
+/// Finds a function by its name, whatever its ASCII case, or throws "Unsupported window function: {}".
+WindowFunction window_function_named(std::string_view);
+
+/// Returns the type of the function's values. `argument` is null where there is none. Throws if the
+/// function needs an argument, or one of another type.
+TypePtr window_result_type(WindowFunction, const TypePtr& argument);
+
+/// Returns one column for each call, with a value for each row of the batch, in its order. The batch
+/// holds no dictionary. Calls with the same keys share one sort.
+std::vector<ArrayPtr> compute_windows(const BatchPtr&, std::span<const WindowCall>, Work&);
+
+}  // namespace quorvane

@@ -1,0 +1,31 @@
+#include "query/operators/work_sizes.h"
+
+#include <atomic>
+
+#include "data/row_selection.h"
+
+namespace quorvane {
+namespace {
+
+constexpr WorkSizes kUsual{.first_wave_pieces = 16,
+                           .most_wave_pieces = 256,
+                           .wave_keys = 64 * kPickableRows,
+                           .piece_keys = 8 * kPickableRows,
+                           .partition_keys = 16384,
+                           .block_pairs = kPickableRows};
+constexpr WorkSizes kTiny{.first_wave_pieces = 1,
+                          .most_wave_pieces = 3,
+                          .wave_keys = 256,
+                          .piece_keys = 200,
+                          .partition_keys = 2,
+                          .block_pairs = 3};
+
+std::atomic<const WorkSizes*> current = &kUsual;
+
+}  // namespace
+
+const WorkSizes& work_sizes() { return *current.load(std::memory_order_relaxed); }
+
+void use_tiny_work_sizes(bool tiny) { current = tiny ? &kTiny : &kUsual; }
+
+}  // namespace quorvane

@@ -1,0 +1,97 @@
+#include "query/session/executor_context.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/numbers.h"
+#include "base/strings.h"
+#include "storage/table/table.h"
+#include "txn/transaction.h"
+
+namespace quorvane {
+namespace {
+
+constexpr int kLooksWithoutLocks = 8;
+
+uint64_t memory_limit_from_environment() {
+  constexpr uint64_t kDefaultMebibytes = 1024;
+  const char* text = std::getenv("VREL_QUERY_MEMORY_MB");
+  uint64_t mebibytes = text ? parse_number<uint64_t>(trim(text)).value_or(kDefaultMebibytes) : kDefaultMebibytes;
+  return mebibytes == 0 || mebibytes > UINT64_MAX >> 20 ? UINT64_MAX : mebibytes << 20;
+}
+
+}  // namespace
+
+struct QueryContext::SeenTable {
+  TableRef table;
+  SnapshotPtr snapshot = nullptr;
+  bool pinned = false;
+};
+
+QueryContext::QueryContext(Session& session) : session(session) {
+  durability = session.durability();
+  memory.limit = memory_limit_from_environment();
+}
+
+QueryContext::~QueryContext() = default;
+
+void QueryContext::begin_statement() {
+  now = std::chrono::time_point_cast<Instant::duration>(std::chrono::system_clock::now());
+  forget_snapshots();
+}
+
+SnapshotPtr QueryContext::snapshot(const TableRef& table) {
+  auto seen = std::ranges::find(tables_, table, &SeenTable::table);
+  if (seen != tables_.end()) return seen->snapshot;
+  SeenTable first{table};
+  if (!transaction) {
+    first.snapshot = table.database->find_snapshot(table.name);
+  } else if (TablePtr found = table.database->find_table(table.name)) {
+    first.pinned = transaction->has_seen(found);
+    first.snapshot = transaction->snapshot(found);
+  }
+  return first.snapshot ? tables_.emplace_back(std::move(first)).snapshot : nullptr;
+}
+
+void QueryContext::pin_snapshot(const TableRef& table, SnapshotPtr snapshot) {
+  std::erase_if(tables_, [&](const SeenTable& seen) { return seen.table == table; });
+  tables_.push_back({table, std::move(snapshot), true});
+}
+
+bool QueryContext::has_read(const TableRef& table) const {
+  return std::ranges::find(tables_, table, &SeenTable::table) != tables_.end();
+}
+
+void QueryContext::forget_snapshots() {
+  tables_.clear();
+  failed_looks_ = 0;
+}
+
+bool QueryContext::one_moment() {
+  auto stands = [](const SeenTable& seen) { return seen.pinned || seen.table.table()->is_current(*seen.snapshot); };
+  if (std::ranges::count(tables_, false, &SeenTable::pinned) < 2 || std::ranges::all_of(tables_, stands)) return true;
+
+  if (!transaction && ++failed_looks_ < kLooksWithoutLocks) {
+    std::erase_if(tables_, [](const SeenTable& seen) { return !seen.pinned; });
+    return false;
+  }
+  std::vector<TablePtr> moving;
+  for (const SeenTable& seen : tables_)
+    if (!seen.pinned) moving.push_back(seen.table.table());
+  std::vector<SnapshotPtr> together =
+      transaction ? transaction->see_together(moving, *this) : snapshots_together(moving, *this);
+  auto next = together.begin();
+  for (SeenTable& seen : tables_)
+    if (!std::exchange(seen.pinned, true)) seen.snapshot = *next++;
+  return false;
+}
+
+void QueryContext::record_execution_stage(std::string_view name) {
+  if (stage && stage->empty()) *stage = name;
+}
+
+void QueryContext::append_execution_stage_detail(std::string_view detail) {
+  if (stage && !stage->empty()) *stage += detail;
+}
+
+}  // namespace quorvane

@@ -1,0 +1,158 @@
+#include "query/session/session.h"
+
+#include <unistd.h>
+
+#include <random>
+
+#include "base/at_exit.h"
+#include "base/error.h"
+#include "query/executor/dispatch.h"
+#include "query/session/statement_cache.h"
+#include "query/executor/statements/transaction_control.h"
+#include "storage/table/table.h"
+
+namespace quorvane {
+namespace {
+
+constexpr std::string_view kDefaultTable = "default";
+
+/// Starts the names of this process's folders of temporary tables.
+std::string folder_prefix() { return concat(getpid(), '-'); }
+
+}  // namespace
+
+std::string_view without_quotes(std::string_view name) {
+  for (char quote : {'"', '`'}) {
+    while (name.starts_with(quote)) name.remove_prefix(1);
+    while (name.ends_with(quote)) name.remove_suffix(1);
+  }
+  return name;
+}
+
+Session::Session(DatabasePtr root, Durability durability)
+    : root_(std::move(root)), durability_(durability), database_(root_) {}
+
+Session::~Session() {
+  transaction_.roll_back();
+  try {
+    drop_temporary_tables();
+  } catch (const std::exception&) {
+    // What stays behind lies in a folder that nobody will look into again.
+  }
+}
+
+ExecutionResult Session::run(std::string_view text, QueryContext& context) {
+  return run(*parsed_statements(text), context);
+}
+
+ExecutionResult Session::run(std::span<const sql::SqlStatement> statements, QueryContext& context) {
+  if (statements.empty()) throw Error{ErrorKind::invalid_input, "No statement to execute"};
+  ExecutionResult result;
+  std::optional<uint64_t> begun;
+  try {
+    for (const sql::SqlStatement& statement : statements) {
+      context.check_cancelled();
+      std::optional<ExecutionResult> controlled = control_transaction(statement, transaction_, context);
+      result = controlled ? *controlled : run([&] { return execute_statement(statement, context); }, context);
+      if (statement.is<sql::BeginTransaction>()) begun = result.affected;
+    }
+  } catch (...) {
+    if (begun && begun == transaction_.id()) transaction_.roll_back();
+    throw;
+  }
+  return result;
+}
+
+ExecutionResult Session::run(FunctionRef<ExecutionResult()> statement, QueryContext& context) {
+  ExecutionResult result;
+  transaction_.run([&](Transaction* transaction) {
+    context.begin_statement();
+    context.transaction = transaction;
+    AtExit leave([&] { context.transaction = nullptr; });
+    result = statement();
+  });
+  return result;
+}
+
+TableRef Session::resolve(std::string_view name) const {
+  name = without_quotes(name);
+  if (std::optional<TableRef> temporary = find_temporary_table(name)) return *std::move(temporary);
+  if (size_t dot = name.find('.'); dot != name.npos)
+    return {root_->named(trim(name.substr(0, dot))), std::string(trim(name.substr(dot + 1)))};
+  DatabasePtr database = current_database();
+  if (name == kDefaultTable && !database->find_table(name))
+    if (std::optional<TableRef> current = current_table()) return *std::move(current);
+  return {std::move(database), std::string(name)};
+}
+
+std::optional<TableRef> Session::find_temporary_table(std::string_view name) const {
+  std::unique_lock lock(mutex_);
+  DatabasePtr temporary = temporary_;
+  lock.unlock();
+  if (!temporary || !temporary->find_table(name)) return std::nullopt;
+  return TableRef{std::move(temporary), std::string(name)};
+}
+
+bool Session::drop_table(const TableRef& table, Work& work) {
+  if (!table.database->drop_table(table.name, work)) return false;
+  std::lock_guard lock(mutex_);
+  if (table_ && *table_ == table) table_ = nullptr;
+  return true;
+}
+
+void Session::close(Work& work) {
+  transaction_.roll_back();
+  std::exception_ptr failure;
+  try {
+    drop_temporary_tables();
+  } catch (const Error&) {
+    failure = std::current_exception();
+  }
+  root_->close(work);
+  if (failure) std::rethrow_exception(failure);
+}
+
+DatabasePtr Session::current_database() const {
+  std::lock_guard lock(mutex_);
+  return database_;
+}
+
+void Session::use_database(DatabasePtr database) {
+  std::lock_guard lock(mutex_);
+  database_ = std::move(database);
+  table_ = nullptr;
+}
+
+std::optional<TableRef> Session::current_table() const {
+  std::lock_guard lock(mutex_);
+  return table_ ? std::optional(*table_) : std::nullopt;
+}
+
+void Session::use_table(const std::optional<TableRef>& table) {
+  std::lock_guard lock(mutex_);
+  table_ = table ? std::make_shared<const TableRef>(*table) : nullptr;
+}
+
+DatabasePtr Session::temporary_database() {
+  std::lock_guard lock(mutex_);
+  if (!temporary_) {
+    std::random_device random;
+    temporary_ = Database::open(root_->directory() / ".vrel_tmp" / concat(folder_prefix(), random(), '-', random()));
+  }
+  return temporary_;
+}
+
+void Session::drop_temporary_tables() {
+  std::unique_lock lock(mutex_);
+  DatabasePtr temporary = std::exchange(temporary_, nullptr);
+  if (table_ && table_->database == temporary) table_ = nullptr;
+  lock.unlock();
+
+  // A forked child leaves its parent's folder alone.
+  if (!temporary || !temporary->directory().filename().string().starts_with(folder_prefix())) return;
+  Work work;
+  temporary->drop_all_tables(work);
+  if (!temporary->in_memory()) remove_tree(temporary->directory());
+}
+
+}  // namespace quorvane

@@ -1,0 +1,86 @@
+// One conversation with the databases under a root: where its names point, and the door for its statements.
+//
+// Any number of threads may use a session at the same time.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/call_context.h"
+#include "query/session/result.h"
+#include "storage/table/database.h"
+#include "txn/transaction_slot.h"
+
+namespace quorvane {
+
+class QueryContext;
+struct Snapshot;
+using SnapshotPtr = std::shared_ptr<const Snapshot>;
+
+namespace sql {
+struct SqlStatement;
+}
+
+/// Returns a table's name without the double quotes, then the backticks, around it.
+std::string_view without_quotes(std::string_view name);
+
+class Session {
+ public:
+  /// Starts in the root, without a current table.
+  explicit Session(DatabasePtr root, Durability = Durability::fast);
+  ~Session();
+
+  /// Runs the statements of a text in order, up to the first error, and returns the result of the last. A transaction
+  /// that the text has opened is rolled back at an error.
+  ExecutionResult run(std::string_view text, QueryContext&);
+  ExecutionResult run(std::span<const sql::SqlStatement>, QueryContext&);
+
+  /// Runs what has no SQL text as one statement: in the transaction if one is open.
+  ExecutionResult run(FunctionRef<ExecutionResult()> statement, QueryContext&);
+
+  TransactionSlot& transaction() { return transaction_; }
+
+  /// Finds the table that a name means: a temporary one, else the one that "db.t" spells out, else one of the
+  /// current database. "default" means the current table unless a table has that name. The table need not exist.
+  TableRef resolve(std::string_view name) const;
+
+  std::optional<TableRef> find_temporary_table(std::string_view name) const;
+
+  /// Tells whether there was such a table. If it was the current one, none is now.
+  bool drop_table(const TableRef&, Work&);
+
+  const DatabasePtr& root() const { return root_; }
+  Durability durability() const { return durability_; }
+
+  DatabasePtr current_database() const;
+  /// Leaves no table current.
+  void use_database(DatabasePtr);
+
+  std::optional<TableRef> current_table() const;
+  void use_table(const std::optional<TableRef>&);
+
+  /// Returns the database of this session's temporary tables, which is made when it is first asked for.
+  DatabasePtr temporary_database();
+
+  /// Rolls back, drops the temporary tables and closes the databases, then throws the first error. The session stays
+  /// usable. Its end does the first two as well, but can't report a failure.
+  void close(Work&);
+
+ private:
+  void drop_temporary_tables();
+
+  const DatabasePtr root_;
+  const Durability durability_;
+  TransactionSlot transaction_;
+
+  mutable std::mutex mutex_;  // Guards what follows.
+  DatabasePtr database_;
+  DatabasePtr temporary_;
+  std::shared_ptr<const TableRef> table_;
+};
+
+}  // namespace quorvane

@@ -1,0 +1,82 @@
+#include "query/session/statement_cache.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <mutex>
+#include <string>
+
+#include "base/bounded_cache.h"
+#include "base/parallel.h"
+#include "query/parser/parse.h"
+
+namespace quorvane {
+namespace {
+
+constexpr size_t kCacheBytes = 4 << 20;
+
+struct ParsedText {
+  std::string text;
+  std::vector<sql::SqlStatement> statements;
+
+  /// Guesses at the memory of text and trees.
+  size_t bytes() const { return 1024 + 16 * text.size(); }
+
+  /// Tells whether the text brings rows of its own, so that it will hardly come again.
+  bool has_values() const {
+    return std::ranges::any_of(statements, [](const sql::SqlStatement& statement) {
+      return statement.is<sql::Insert>() || statement.is<sql::InsertOnConflict>();
+    });
+  }
+};
+
+class ParsedTexts {
+ public:
+  static ParsedTexts& of_process() {
+    // A forked child leaves the old one alone, since its mutex may be locked.
+    static ParsedTexts* texts = (after_fork([] { texts = new ParsedTexts; }), new ParsedTexts);
+    return *texts;
+  }
+
+  /// Tells whether the text has probably been here lately. Most never come again, and are not worth lock and room.
+  bool comes_again(std::string_view text) {
+    const size_t hash = std::hash<std::string_view>{}(text);
+    return recent_hashes_[hash % recent_hashes_.size()].exchange(hash, std::memory_order_relaxed) == hash;
+  }
+
+  std::shared_ptr<const ParsedText> find(std::string_view text) {
+    std::lock_guard lock(mutex_);
+    auto* found = cache_.find(text);
+    return found ? *found : nullptr;
+  }
+
+  void keep(const std::shared_ptr<const ParsedText>& parsed) {
+    std::lock_guard lock(mutex_);
+    cache_.put(parsed->text, parsed, parsed->bytes());
+  }
+
+ private:
+  std::array<std::atomic<size_t>, 4096> recent_hashes_{};
+  std::mutex mutex_;
+  BoundedCache<std::string_view, std::shared_ptr<const ParsedText>> cache_{kCacheBytes};  // Keys lie in their values.
+};
+
+}  // namespace
+
+StatementList parsed_statements(std::string_view text) {
+  ParsedTexts& texts = ParsedTexts::of_process();
+  const bool comes_again = texts.comes_again(text);
+  auto parsed = comes_again ? texts.find(text) : nullptr;
+  if (!parsed) {
+    auto fresh = std::make_shared<ParsedText>();
+    fresh->statements = sql::parse_sql_statements(text);
+    if (comes_again && !fresh->has_values()) {
+      fresh->text = text;
+      texts.keep(fresh);
+    }
+    parsed = std::move(fresh);
+  }
+  return {parsed, &parsed->statements};
+}
+
+}  // namespace quorvane

@@ -1,0 +1,273 @@
+#include "storage/index/index_manager.h"
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+#include "base/parallel.h"
+#include "base/sorted.h"
+#include "storage/index/index_key.h"
+#include "storage/scan/read.h"
+#include "storage/scan/scan.h"
+#include "storage/on_demand/on_demand_storage.h"
+#include "storage/table/table_writer.h"
+
+namespace quorvane {
+namespace {
+
+/// Takes rows with the columns of an index, and `_id` behind them.
+IndexRun run_of(const arrow::RecordBatch& rows) {
+  std::span<const ArrayPtr> columns = rows.columns();
+  const RowId* ids = columns.back()->data()->GetValues<RowId>(1);
+  IndexRun run;
+  run.reserve(rows.num_rows());
+  for_each_key(columns.first(columns.size() - 1), [&](int64_t row, std::string_view key) { run.add(key, ids[row]); });
+  return run;
+}
+
+std::vector<int> columns_to_read(const IndexDefinition& index, const TableSchema& schema) {
+  std::vector<int> columns = positions_of(index, schema).value();
+  columns.push_back(kIdColumn);
+  return columns;
+}
+
+IndexRun build(const IndexDefinition& index, const Snapshot& snapshot, Work& work) {
+  std::vector<int> columns = columns_to_read(index, *snapshot.schema);
+  std::vector<Selection> pieces = find_rows(Scan(snapshot, {}, {}, work));
+  auto run_of_piece = [&](size_t i) { return run_of(*gather(snapshot, std::span(&pieces[i], 1), columns, work)); };
+  return IndexRun::sorted(map_ordered(work, pieces.size(), run_of_piece), work);
+}
+
+/// Tells whether `changed_rows` can compare the two.
+bool have_common_ground(const Snapshot& before, const Snapshot& after) {
+  return before.life == after.life && after.schema->extends(*before.schema);
+}
+
+void follow(IndexEntries& entries, const IndexDefinition& index, const Snapshot& before, const Snapshot& after,
+            Work& work) {
+  auto [fresh, superseded, deleted] = changed_rows(before, after);
+  fresh.insert(fresh.end(), superseded.begin(), superseded.end());
+  superseded.insert(superseded.end(), deleted.begin(), deleted.end());
+  BatchPtr rows = read(after, {columns_to_read(index, *after.schema), std::span<const RowId>(fresh)}, work);
+  IndexRun run = run_of(*rows);
+  run.sort();
+  entries.update(sorted_without_repeats(std::move(superseded)), std::move(run));
+}
+
+}  // namespace
+
+struct TableIndexes::Built {
+  IndexDefinition index;
+  SnapshotPtr snapshot;
+  IndexEntries entries;
+};
+
+struct TableIndexes::State {
+  std::mutex mutex;  // It is never held while rows are read.
+  IndexDefinitions catalog;
+  std::optional<std::pair<uint64_t, uint64_t>> read_at;  // Has the table's life and the catalog's version.
+  std::map<std::string, std::shared_ptr<const Built>> built;
+};
+
+TableIndexes::TableIndexes(Table& table) : table_(table), state_(table.attachments().get<State>()) {}
+
+IndexDefinitions TableIndexes::catalog() {
+  std::lock_guard guard(state_->mutex);
+  const LockFile& lock = table_.state().lock_file();
+  std::pair now{lock.life(), lock.words().index_version.load()};
+  if (has_files() && (now != state_->read_at || now.second % 2 == 1 || !lock.is_shared())) {
+    state_->catalog = read_index_catalog(table_.path());
+    state_->read_at = now;
+    std::erase_if(state_->built,
+                  [&](const auto& built) { return !std::ranges::count(state_->catalog, built.second->index); });
+  }
+  return state_->catalog;
+}
+
+void TableIndexes::set_catalog(IndexDefinitions definitions, Work& work) {
+  std::atomic<uint64_t>& version = table_.state().lock_file().words().index_version;
+  version |= 1;
+  if (has_files()) write_index_catalog(table_.path(), definitions, sync_for(work));
+  ++version;
+  std::lock_guard guard(state_->mutex);
+  std::erase_if(state_->built,
+                [&](const auto& built) { return !std::ranges::count(definitions, built.second->index); });
+  state_->catalog = std::move(definitions);
+}
+
+IndexDefinitions TableIndexes::definitions(const TableSchema& schema) {
+  // While columns are renamed or dropped, the catalog lists the indexes of both schemas.
+  IndexDefinitions fitting;
+  for (IndexDefinition& index : catalog())
+    if (positions_of(index, schema) && !std::ranges::count(fitting, index.name, &IndexDefinition::name))
+      fitting.push_back(std::move(index));
+  return fitting;
+}
+
+IndexEntries TableIndexes::entries(const IndexDefinition& index, const SnapshotPtr& snapshot, Work& work) {
+  std::unique_lock guard(state_->mutex);
+  auto found = state_->built.find(index.name);
+  std::shared_ptr<const Built> known = found == state_->built.end() ? nullptr : found->second;
+  guard.unlock();
+
+  if (known && known->index == index && have_common_ground(*known->snapshot, *snapshot)) {
+    IndexEntries entries = known->entries;
+    if (known->snapshot == snapshot) return entries;
+    follow(entries, index, *known->snapshot, *snapshot, work);
+    remember(index, snapshot, entries);
+    return entries;
+  }
+  std::optional<IndexRun> saved = load(index, *snapshot);
+  IndexEntries entries(saved ? std::move(*saved) : build(index, *snapshot, work));
+  remember(index, snapshot, entries);
+  return entries;
+}
+
+void TableIndexes::remember(const IndexDefinition& index, const SnapshotPtr& snapshot, const IndexEntries& entries) {
+  auto built = std::make_shared<const Built>(Built{index, snapshot, entries});
+  std::lock_guard guard(state_->mutex);
+  state_->built[index.name].swap(built);
+}
+
+std::optional<IndexRun> TableIndexes::load(const IndexDefinition& index, const Snapshot& snapshot) {
+  if (!has_files() || is_stale()) return std::nullopt;
+  std::vector<ValueKind> kinds;
+  for (const std::string& name : index.columns)
+    kinds.push_back(key_kind_of(snapshot.schema->columns[*snapshot.schema->column_index_by_name(name)]));
+  std::optional<IndexRun> run = read_index_file(table_.path(), index, kinds);
+  // The file describes the newest snapshot. Had the table changed since the first look, this would not be it.
+  if (!run || run->size() != snapshot.live_rows || table_.snapshot().get() != &snapshot) return std::nullopt;
+  return run;
+}
+
+IndexEntries TableIndexes::build_and_save(const IndexDefinition& index, const SnapshotPtr& snapshot, Work& work) {
+  IndexEntries entries(build(index, *snapshot, work));
+  if (index.unique && entries.merged().has_duplicate()) throw duplicate_key(index);
+  if (has_files()) write_index_file(table_.path(), index, entries.merged(), sync_for(work), work);
+  return entries;
+}
+
+std::optional<uint64_t> TableIndexes::create(IndexDefinition index, Work& work) {
+  TableWriter writer(table_.shared_from_this(), work, Locking::alone);
+  SnapshotPtr snapshot = writer.now();
+  const TableSchema& schema = *snapshot->schema;
+  IndexDefinitions all = definitions(schema);
+  if (std::ranges::count(all, index.name, &IndexDefinition::name)) return std::nullopt;
+  for (const std::string& column : index.columns)
+    if (!schema.column_index_by_name(column))
+      throw Error{ErrorKind::not_found, "Column '", column, "' not found in table '", table_.name(), "'"};
+  index.data_type = traits(schema.columns[*schema.column_index_by_name(index.columns.front())].type).presented_as;
+  index.created_at = std::chrono::floor<std::chrono::seconds>(work.now).time_since_epoch().count();
+
+  auto refuse_taken_file = [&] {
+    if (has_files() && is_index_file_taken(table_.path(), index))
+      throw Error{ErrorKind::already_exists,
+                  "Index '",
+                  index.name,
+                  "' on table '",
+                  table_.name(),
+                  "' would share its file with an index of another table; choose another name"};
+  };
+  refuse_taken_file();
+  IndexEntries entries = build_and_save(index, snapshot, work);
+  all.push_back(index);
+  table_.database()->under_catalog_lock(work, [&] {
+    refuse_taken_file();
+    set_catalog(std::move(all), work);
+  });
+  remember(index, snapshot, entries);
+  return snapshot->live_rows;
+}
+
+bool TableIndexes::drop(std::string_view name, Work& work) {
+  TableWriter writer(table_.shared_from_this(), work, Locking::alone);
+  IndexDefinitions all = definitions(*writer.schema());
+  auto found = std::ranges::find(all, name, &IndexDefinition::name);
+  if (found == all.end()) return false;
+  if (has_files()) remove_file(index_file_path(table_.path(), *found));
+  all.erase(found);
+  set_catalog(all, work);
+  if (has_files() && all.empty()) remove_file(stale_marker_path(table_.path()));
+  return true;
+}
+
+size_t TableIndexes::rebuild(Work& work) {
+  TableWriter writer(table_.shared_from_this(), work, Locking::alone);
+  IndexDefinitions all = definitions(*writer.schema());
+  if (all.empty()) return 0;
+  SnapshotPtr snapshot = writer.now();
+  for (IndexDefinition& index : all) {
+    index.has_legacy_keys = false;
+    remember(index, snapshot, build_and_save(index, snapshot, work));
+  }
+  set_catalog(all, work);
+  if (has_files()) remove_file(stale_marker_path(table_.path()));
+  return all.size();
+}
+
+void TableIndexes::write_checkpoints(Work& work) {
+  if (!is_stale()) return;
+  TableWriter writer(table_.shared_from_this(), work, Locking::alone);
+  if (!is_stale()) return;
+  for (const IndexDefinition& index : definitions(*writer.schema())) {
+    IndexEntries current = entries(index, writer.now(), work);
+    write_index_file(table_.path(), index, current.merged(), Sync::yes, work);
+  }
+  remove_file(stale_marker_path(table_.path()));
+}
+
+void TableIndexes::mark_stale(Work& work) {
+  if (!has_files() || catalog().empty() || is_stale()) return;
+  replace_file(stale_marker_path(table_.path()), "index maintenance incomplete\n", sync_for(work));
+}
+
+void TableIndexes::follow_columns(const TableSchema& before, const SchemaChange& change, FunctionRef<void()> alter,
+                                  Work& work) {
+  if (catalog().empty()) return alter();
+  IndexDefinitions old = definitions(before), kept, dropped;
+  for (const IndexDefinition& index : old) {
+    IndexDefinition moved = index;
+    moved.columns.clear();
+    for (const std::string& name : index.columns) {
+      auto origin = std::ranges::find(change.origins, static_cast<int>(*before.column_index_by_name(name)));
+      if (origin != change.origins.end())
+        moved.columns.push_back(change.schema.columns[origin - change.origins.begin()].name);
+    }
+    (moved.columns.size() == index.columns.size() ? kept : dropped).push_back(std::move(moved));
+  }
+  IndexDefinitions both = kept;
+  std::ranges::copy_if(old, back_inserter(both), [&](const auto& index) { return !std::ranges::count(kept, index); });
+  set_catalog(both, work);
+  alter();
+  try {
+    for (const IndexDefinition& index : dropped)
+      if (has_files()) remove_file(index_file_path(table_.path(), index));
+    set_catalog(kept, work);
+  } catch (const Error&) {
+    // The columns have changed, and `definitions` passes over what is left of the old ones.
+  }
+}
+
+std::optional<std::vector<int>> positions_of(const IndexDefinition& index, const TableSchema& schema) {
+  std::vector<int> positions;
+  for (const std::string& name : index.columns) {
+    auto position = schema.column_index_by_name(name);
+    if (!position) return std::nullopt;
+    positions.push_back(static_cast<int>(*position));
+  }
+  return positions;
+}
+
+Error duplicate_key(const IndexDefinition& index) {
+  return Error{ErrorKind::constraint,
+               "Duplicate key in unique ",
+               index.kind == IndexKind::hash ? "hash " : "",
+               "index '",
+               index.columns.front(),
+               "'"};
+}
+
+}  // namespace quorvane

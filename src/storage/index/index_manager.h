@@ -1,0 +1,71 @@
+// The secondary indexes of one table. Any thread may use them.
+//
+// An index in memory belongs to a snapshot. Asked about another one, it moves there by their difference, so writers
+// do nothing for it. Its file is a checkpoint: before the first change of the table a marker is written, which says
+// that the files lag, and it goes once they are written anew. Whoever finds it builds the index from the columns.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/error.h"
+#include "storage/index/index_files.h"
+#include "storage/snapshot/schema_change.h"
+#include "storage/table/table.h"
+
+namespace quorvane {
+
+class TableIndexes {
+ public:
+  explicit TableIndexes(Table&);
+
+  /// Returns the indexes of the table as it has this schema. Throws if the catalog is damaged.
+  IndexDefinitions definitions(const TableSchema&);
+
+  /// Returns what an index holds for the rows of the snapshot.
+  IndexEntries entries(const IndexDefinition&, const SnapshotPtr&, Work&);
+
+  /// Tells whether the files lag behind the table.
+  bool is_stale() const { return has_files() && file_stamp(stale_marker_path(table_.path())); }
+
+  // These take the table's lock themselves.
+
+  /// Fills a new index and returns the number of rows, or nothing if the table has an index of that name.
+  std::optional<uint64_t> create(IndexDefinition, Work&);
+  /// Tells whether there was such an index.
+  bool drop(std::string_view name, Work&);
+  /// Builds all indexes from the columns and returns their number.
+  size_t rebuild(Work&);
+  /// Brings the files up to date if they lag.
+  void write_checkpoints(Work&);
+
+  // These are for those who hold the lock.
+
+  /// Comes before every change of the table's files.
+  void mark_stale(Work&);
+  /// Runs `alter`, which renames or drops columns. The indexes follow the renaming, or go with their columns.
+  void follow_columns(const TableSchema& before, const SchemaChange&, FunctionRef<void()> alter, Work&);
+
+ private:
+  struct Built;
+  struct State;
+
+  IndexDefinitions catalog();
+  void set_catalog(IndexDefinitions, Work&);
+  void remember(const IndexDefinition&, const SnapshotPtr&, const IndexEntries&);
+  std::optional<IndexRun> load(const IndexDefinition&, const Snapshot&);
+  IndexEntries build_and_save(const IndexDefinition&, const SnapshotPtr&, Work&);
+  bool has_files() const { return !table_.database()->in_memory(); }
+
+  Table& table_;
+  std::shared_ptr<State> state_;
+};
+
+/// Returns where the columns of an index stand in the schema, or nothing if one is missing.
+std::optional<std::vector<int>> positions_of(const IndexDefinition&, const TableSchema&);
+
+/// Returns the error for two rows with one key in a unique index.
+Error duplicate_key(const IndexDefinition&);
+
+}  // namespace quorvane

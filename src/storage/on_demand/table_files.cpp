@@ -1,0 +1,238 @@
+#include "storage/on_demand/table_files.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "storage/on_demand/compaction.h"
+#include "storage/format/blob_store.h"
+#include "storage/side_files/delta_store.h"
+#include "storage/format/stale_temporaries.h"
+#include "storage/on_demand/replay.h"
+#include "storage/side_files/multi_table_recovery.h"
+
+namespace quorvane {
+namespace {
+
+void sync_if_exists(const Path& path) {
+  if (std::optional<File> file = File::open_if_exists(path, File::Mode::read)) file->sync();
+}
+
+void remove_if_exists(const Path& path) {
+  if (file_stamp(path)) remove_file(path);
+}
+
+bool has_updates(std::span<const ChangeSet> changes) {
+  return std::ranges::any_of(changes, [](const ChangeSet& change) { return !change.updates.empty(); });
+}
+
+void sync_blobs(const Path& table) {
+  for (const Path& directory : {blob_store_dir(table) / "objects", blob_store_dir(table)}) {
+    for (const std::string& name : list_directory(directory)) sync_if_exists(directory / name);
+    sync_if_exists(directory);
+  }
+}
+
+}  // namespace
+
+TableFiles::TableFiles(const TablePaths& paths, FileState& state, std::vector<Path> catalog_files)
+    : paths_(paths), state_(state), listing_files_(std::move(catalog_files)) {
+  listing_files_.push_back(beside(paths.table, ".lock"));
+}
+
+void TableFiles::close_handles() {
+  delta_.reset();
+  log_.reset();
+}
+
+File& TableFiles::handle_of(Part part) {
+  if (std::exchange(restarts_, state_.restarts) != state_.restarts) close_handles();
+  std::optional<File>& handle = part == delta ? delta_ : log_;
+  if (handle) return *handle;
+  const Path& path = part == delta ? paths_.delta : paths_.log;
+  // Another program's note about this file would not be true of what we append.
+  remove_if_exists(beside(path, ".meta"));
+  // What we append counts only with the file's name, and with a header that doesn't call the file folded. Another
+  // process may have written both without a sync.
+  unsynced_ |= table | directory;
+  return handle.emplace(path, File::Mode::create);
+}
+
+void TableFiles::append(Part part, std::string_view bytes) {
+  AppendFileState& file = part == delta ? state_.delta : state_.log;
+  std::string with_header;
+  if (part == log && file.end == 0)
+    bytes = with_header = encode_log_header(RowId{number_of(state_.highest_id) + 1}).append(bytes);
+  File& handle = handle_of(part);
+  try {
+    handle.write(file.end, bytes);
+  } catch (const Error&) {
+    handle.resize(file.end);
+    throw;
+  }
+  file.size = file.end += bytes.size();
+  unsynced_ |= part;
+}
+
+void TableFiles::repair(Work& work) {
+  if (state_.folded_flags()) return finish_fold(work);
+  if (state_.unsettled) {
+    std::string commit = encode_log_commit(*state_.unsettled);
+    handle_of(log).write(state_.log.end, commit);
+    state_.log.end += commit.size();
+    unsynced_ |= log;
+  }
+  if (state_.log.size > state_.log.end) handle_of(log).resize(state_.log.end);
+  if (state_.delta.size > state_.delta.end) handle_of(delta).resize(state_.delta.end);
+}
+
+ImagePtr TableFiles::create(const Snapshot& rows, Work& work) {
+  for (const Path* side_file : {&paths_.delta, &paths_.log, &paths_.store}) remove_if_exists(*side_file);
+  WriteOptions options{.exclusive = true, .sync = sync_before_naming(false, work)};
+  ImagePtr image = quorvane::rewrite(rows, keep_columns(*rows.schema), paths_.table, options, work);
+  if (options.sync == Sync::no) unsynced_ |= table | directory;
+  return image;
+}
+
+void TableFiles::write_beside(Route route, std::span<const ChangeSet> changes, const TableSchema& schema, Work& work) {
+  const ChangeSet& first = changes[0];
+  if (route == Route::delta_store) return replace_delta_store(changes, schema, work);
+  if (route == Route::delta) {
+    append(delta, encode_delta_record(first.insert_ids, *first.inserts, schema));
+    state_.delta_columns = schema.columns.size();
+    return;
+  }
+  LogTransaction transaction = new_log_transaction(work);
+  append(log, route == Route::log_batch
+                  ? encode_log_batch(first.insert_ids[0], *first.inserts, schema, transaction.seconds)
+                  : encode_log_records(transaction, changes, schema).append(encode_log_commit(transaction)));
+  state_.log_has_updates |= has_updates(changes);
+}
+
+void TableFiles::prepare(const LogTransaction& transaction, std::span<const ChangeSet> changes,
+                         const TableSchema& schema) {
+  append(log, encode_log_records(transaction, changes, schema));
+  state_.log_has_updates |= has_updates(changes);
+  state_.log_has_spanning = true;
+}
+
+void TableFiles::commit(const LogTransaction& transaction) { append(log, encode_log_commit(transaction)); }
+
+void TableFiles::replace_delta_store(std::span<const ChangeSet> changes, const TableSchema& schema, Work& work) {
+  DeltaStoreEncoder store(state_.store ? read_file(paths_.store).value_or("") : "");
+  for (const ChangeSet& change : changes) {
+    for_each_updated_row(change, schema, [&](auto& row) { store.add_update(row); });
+    store.add_deletions(change.deletes);
+  }
+
+  TemporaryFile file(paths_.store);
+  store.write(file.file());
+  if (state_.store || work.durability != Durability::fast) file.file().sync();
+  FileStamp stamp = file.file().stamp();
+  file.replace_target(Sync::no);
+  state_.store = stamp;
+  unsynced_ |= table | directory;
+}
+
+uint32_t TableFiles::flags_for_fold() const {
+  uint32_t flags = state_.image ? state_.image->header.flags : 0;
+  if (state_.delta.size > 0) flags |= kDeltaFoldedFlag;
+  if (state_.log.size > 0 || state_.store) flags |= kLogFoldedFlag;
+  return flags;
+}
+
+Sync TableFiles::sync_before_naming(bool replaces_files, const Work& work) {
+  if (replaces_files || work.durability != Durability::fast) return Sync::yes;
+  unsynced_ |= blobs;
+  return Sync::no;
+}
+
+ImagePtr TableFiles::write_groups_ahead(const Snapshot& rows, const ImagePtr& image, Work& work) {
+  Sync sync = sync_before_naming(flags_for_fold() & ~kCodecFlags, work);
+  StagedChange file(image, sync, work);
+  quorvane::fold(rows, *image, file, sync, work);
+  return file.unpublished();
+}
+
+void TableFiles::fold(const Snapshot& rows, const ImagePtr& image, Work& work) {
+  if (is_mostly_dead_after_fold(rows, *image)) return rewrite(rows, keep_columns(*rows.schema), work);
+  if (state_.log_has_spanning) settle_other_tables(paths_.table);
+  uint32_t flags = flags_for_fold();
+  Sync sync = sync_before_naming(flags & ~kCodecFlags, work);
+  StagedChange file(image, sync, work);
+  quorvane::fold(rows, *image, file, sync, work);
+  file.add({.flags = flags});
+  file.publish();
+  unsynced_ |= table;
+}
+
+void TableFiles::rewrite(const Snapshot& rows, const SchemaChange& columns, Work& work) {
+  if (state_.log_has_spanning) settle_other_tables(paths_.table);
+  remove_stale_temp_files(paths_.table.parent_path());
+  WriteOptions options{.flags = flags_for_fold(), .sync = Sync::yes};
+  if (state_.image) options.created_secs = state_.image->header.created_secs;
+  quorvane::rewrite(rows, columns, paths_.table, options, work);
+}
+
+void TableFiles::write_schema(SchemaPtr schema, Work& work) {
+  publish(state_.image, {.schema = std::move(schema)}, sync_before_naming(false, work), work);
+  unsynced_ |= table;
+}
+
+void TableFiles::write_codec(BlockCodec codec, Work& work) {
+  uint32_t flags = (state_.image->header.flags & ~kCodecFlags) | static_cast<uint32_t>(codec);
+  publish(state_.image, {.flags = flags}, Sync::no, work);
+  unsynced_ |= table;
+}
+
+void TableFiles::finish_fold(Work& work) {
+  close_handles();
+  uint32_t folded = state_.folded_flags();
+  sync_if_exists(paths_.table);
+  if (folded & kDeltaFoldedFlag) {
+    for (const Path& file : {paths_.delta, beside(paths_.delta, ".meta")}) remove_if_exists(file);
+  }
+  if (folded & kLogFoldedFlag) {
+    for (const Path& file : {paths_.log, beside(paths_.log, ".meta"), paths_.store}) remove_if_exists(file);
+  }
+  // Files that came back after a power cut would count again once the flags are gone.
+  sync_directory_of(paths_.table);
+  publish(state_.image, {.flags = state_.image->header.flags & ~folded}, Sync::no, work);
+  unsynced_ |= table;
+}
+
+void TableFiles::remove_all() {
+  close_handles();
+  unsynced_ |= directory | listing;
+  try {
+    settle_other_tables(paths_.table);
+  } catch (const Error& error) {
+    if (error.kind() != ErrorKind::invalid_data) throw;  // A damaged log has decided nothing.
+  }
+  remove_if_exists(paths_.table);
+  remove_side_files(paths_.table);
+}
+
+void TableFiles::sync(Durability level) {
+  if (level == Durability::max) sync_parts(~blobs);
+  if (level == Durability::safe) sync_parts(table | directory | listing);
+}
+
+void TableFiles::sync_all() { sync_parts(~0u); }
+
+void TableFiles::sync_parts(unsigned parts) {
+  std::lock_guard guard(syncing_);
+  unsigned due = unsynced_.fetch_and(~parts) & parts;
+  try {
+    if (due & blobs) sync_blobs(paths_.table);
+    if (due & table) std::ranges::for_each(std::array{paths_.table, paths_.store}, sync_if_exists);
+    if (due & delta) sync_if_exists(paths_.delta);
+    if (due & log) sync_if_exists(paths_.log);
+    if (due & listing) std::ranges::for_each(listing_files_, sync_if_exists);
+    if (due & directory) sync_if_exists(paths_.table.parent_path());
+  } catch (const Error&) {
+    unsynced_ |= due;
+    throw;
+  }
+}
+
+}  // namespace quorvane

@@ -1,0 +1,264 @@
+#include "storage/on_demand/table_loader.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "base/bytes.h"
+#include "base/error.h"
+#include "storage/catalog/catalog.h"
+#include "storage/side_files/delta_store.h"
+#include "storage/on_demand/replay.h"
+#include "storage/side_files/multi_table_recovery.h"
+
+namespace quorvane {
+
+/// Holds the bytes that one look has read, and the state that they lead to.
+struct TableReader::Reading {
+  bool from_start;
+  FileState state;
+  std::string store = {};
+  std::string delta = {};  // These two start where the state ends.
+  std::string log = {};
+};
+
+namespace {
+
+constexpr int kTriesWithoutLock = 8;
+
+uint64_t size_of(const Path& file) { return file_stamp(file).value_or(FileStamp{}).size; }
+
+std::string read_from(const Path& path, AppendFileState& state) {
+  std::optional<File> file = state.size > state.end ? File::open_if_exists(path, File::Mode::read) : std::nullopt;
+  std::string bytes = file ? file->read(state.end) : "";
+  state.size = state.end + bytes.size();
+  return bytes;
+}
+
+/// Tells whether the header names a footer that never reached the disk, rather than one that was damaged there.
+bool footer_is_missing(const File& file) {
+  std::string start = file.read(read_file_header(file).footer_offset, 16);
+  return start.find_first_not_of('\0') == start.npos;
+}
+
+void read_delta_records(std::string_view bytes, FileState& state, SideChanges& changes) {
+  while (std::optional<DeltaRecord> record = parse_delta_record(bytes)) {
+    changes.add(*record);
+    state.delta_columns = record->columns.size();
+    state.delta.end += record->size;
+    bytes.remove_prefix(record->size);
+  }
+}
+
+void read_staged_changes(std::string_view bytes, const Path& path, SideChanges& changes) {
+  try {
+    read_delta_store(bytes, [&](RowChange&& change) { changes.add(std::move(change)); });
+  } catch (const Error& error) {
+    throw Error{ErrorKind::invalid_data, "Cannot read '", path.native(), "': ", error.what()};
+  }
+}
+
+/// Reads a log that only repeats changes: from where its writer last caught up, and without rows that the groups have.
+void read_repeating_log(std::string_view records, const Path& path, FileState& state, SideChanges& changes) {
+  std::string meta = read_file(beside(path, ".meta")).value_or("");
+  uint64_t start = meta.size() == sizeof(uint64_t) ? load<uint64_t>(meta.data()) : 0;
+  RowId stored = state.highest_id;
+  auto report = [&](RowChange&& change) {
+    if (change.kind != RowChange::Kind::insert || change.id > stored) changes.add(std::move(change));
+  };
+  read_log_records(records, state.log_header, report, std::max<uint64_t>(start, kLogHeaderSize) - kLogHeaderSize);
+  state.log.end = state.log.size;
+}
+
+/// Returns false if the log has moved on while another was asked about its end.
+bool read_log(std::string_view bytes, const TablePaths& paths, FileState& state, SideChanges& changes) {
+  if (state.log.end == 0) {
+    std::optional<LogHeader> header = parse_log_header(bytes);
+    if (!header) return true;
+    state.log_header = *header;
+    state.must_fold |= !header->has_checksums || !header->owns_rows;
+    state.log.end = kLogHeaderSize;
+    bytes.remove_prefix(kLogHeaderSize);
+  }
+  if (!state.log_header.owns_rows) {
+    if (state.log.end < state.log.size) read_repeating_log(bytes, paths.log, state, changes);
+    return true;
+  }
+
+  auto report = [&](RowChange&& change) {
+    state.log_has_updates |= change.kind == RowChange::Kind::update;
+    changes.add(std::move(change));
+  };
+  LogEnd end = read_log_records(bytes, state.log_header, report);
+  state.log_has_spanning |= !end.spanning.empty();
+  if (end.records > 0) state.unsettled.reset();
+  bool is_decided = end.open && is_decided_elsewhere(paths.table, end.open->transaction);
+  if (is_decided) {
+    for (RowChange& change : end.open->changes) report(std::move(change));
+    state.unsettled = end.open->transaction;
+  }
+  state.log.end += end.open && !is_decided ? end.open->start : end.whole;
+  // The other log was read later. By then this one may have got the rest of a transaction that was caught half written,
+  // or its Commit, after which the deciding log may be gone.
+  return !end.open || end.open->transaction.tables.empty() || size_of(paths.log) == state.log.size;
+}
+
+}  // namespace
+
+Snapshot snapshot_of(const TableImage& image) {
+  Snapshot table{.schema = image.footer.schema};
+  for (const SegmentPtr& segment : image.segments)
+    if (segment->rows() > 0) table.add_segment(segment);
+  table.stored_segments = table.segments.size();
+  table.recount();
+  return table;
+}
+
+bool TableReader::Mark::same_groups(const Mark& other) const {
+  bool same_file = table && other.table ? table->same_file(*other.table) : table == other.table;
+  return life == other.life && dropping == other.dropping && same_file && header == other.header;
+}
+
+bool TableReader::words_have_moved() const {
+  const LockWords& words = lock_.words();
+  return !mark_ || words.epoch != mark_->epoch || lock_.life() != mark_->life ||
+         (words.activity == Activity::dropping) != mark_->dropping;
+}
+
+bool TableReader::may_have_news() const {
+  if (words_have_moved() || !lock_.is_shared() || file_stamp(paths_.table) != mark_->table) return true;
+  return !mark_->table && !lock_.is_attached();
+}
+
+void TableReader::note_epoch(uint64_t epoch) {
+  if (mark_) mark_->epoch = epoch;
+}
+
+TableReader::Mark TableReader::take_mark() {
+  const LockWords& words = lock_.words();
+  Mark mark{words.epoch, lock_.life(), words.activity == Activity::dropping, file_stamp(paths_.table), {}};
+  if (!mark.table || !file_ || !mark.table->same_file(file_identity_)) {
+    file_ = File::open_if_exists(paths_.table, File::Mode::read);
+    mark.table = file_ ? std::optional(file_identity_ = file_->stamp()) : std::nullopt;
+  }
+  if (!file_) return mark;
+  mark.header.resize(kFileHeaderSize);
+  mark.header.resize(file_->read_into(0, mark.header.data(), kFileHeaderSize));
+  return mark;
+}
+
+void TableReader::look(LazySnapshot& table) {
+  for (int tries = 0;; ++tries) {
+    lock_.try_to_attach();
+    // A writer that keeps the lock for long lets the files stand still, so there is never a need to wait for it.
+    std::optional<File> no_writers = tries >= kTriesWithoutLock ? lock_.try_to_keep_writers_out() : std::nullopt;
+    bool at_last = no_writers || tries >= 2 * kTriesWithoutLock;
+    Mark mark = take_mark();
+    std::optional<Reading> reading;
+    try {
+      reading = read(mark, at_last);
+    } catch (const Error&) {
+      if (at_last && take_mark().same_state(mark)) throw;
+    }
+    bool stood_still = take_mark().same_state(mark);
+    if (no_writers) no_writers->unlock();
+    if (reading && stood_still && take_in(*reading, mark, table)) return;
+    if (at_last) std::this_thread::sleep_for(std::chrono::microseconds(100));
+  }
+}
+
+TableReader::Reading TableReader::read(const Mark& mark, bool at_last) {
+  if (mark.dropping || !mark.table) return {!mark_ || !mark.same_state(*mark_), {}};
+  if (mark_ && mark.same_groups(*mark_)) {
+    Reading reading{false, state_};
+    read_side_files(reading);
+    return reading;
+  }
+
+  Reading reading{true, {}};
+  try {
+    reading.state.image = open_table_file(paths_.table, state_.image);
+  } catch (const Error& error) {
+    if (!at_last || error.kind() != ErrorKind::invalid_data || !footer_is_missing(*file_)) throw;
+    reading.state.image = open_at_last_whole_footer(paths_.table);
+    if (!reading.state.image || reading.state.image->header.live_rows == 0) throw;
+    reading.state.must_fold = true;
+  }
+  read_side_files(reading);
+  return reading;
+}
+
+void TableReader::read_side_files(Reading& reading) const {
+  FileState& state = reading.state;
+  bool log_counts = !(state.folded_flags() & kLogFoldedFlag);
+  std::optional<FileStamp> store = log_counts ? file_stamp(paths_.store) : std::nullopt;
+  uint64_t delta_size = state.folded_flags() & kDeltaFoldedFlag ? 0 : size_of(paths_.delta);
+  uint64_t log_size = log_counts ? size_of(paths_.log) : 0;
+
+  bool only_grew = store == state.store && delta_size >= state.delta.end && log_size >= state.log.end &&
+                   (state.log_header.owns_rows || (log_size == state.log.size && delta_size == state.delta.size));
+  if (!reading.from_start && !only_grew) {
+    reading.from_start = true;
+    state = {.image = state.image, .must_fold = state.must_fold};
+  }
+  if (reading.from_start && store) reading.store = read_file(paths_.store).value_or("");
+  state.store = store;
+  state.delta.size = delta_size;
+  state.log.size = log_size;
+  reading.delta = read_from(paths_.delta, state.delta);
+  reading.log = read_from(paths_.log, state.log);
+}
+
+std::optional<Snapshot> TableReader::start_of(Reading& reading) const {
+  const ImagePtr& image = reading.state.image;
+  std::optional<std::string> owner = catalog_.owner_of(paths_.table);
+  bool named_exactly = image && paths_.table.filename() == concat(name_, kTableExtension);
+  if (owner ? *owner != name_ : !named_exactly) return std::nullopt;
+  if (!image)
+    return Snapshot{.schema = std::make_shared<TableSchema>(catalog_.declared_schema(name_).value_or(TableSchema{}))};
+
+  Snapshot table = snapshot_of(*image);
+  reading.state.highest_id = table.highest_id();
+  if (table.schema->has_constraints()) return table;
+  std::optional<TableSchema> declared = catalog_.declared_schema(name_);
+  if (!declared || !declared->has_constraints()) return table;
+  auto schema = std::make_shared<TableSchema>(*table.schema);
+  for (const Column& column : declared->columns)
+    if (auto position = schema->column_index_by_name(column.name))
+      schema->columns[*position].constraints = column.constraints;
+  table.schema = std::move(schema);
+  return table;
+}
+
+bool TableReader::take_in(Reading& reading, const Mark& mark, LazySnapshot& table) {
+  FileState& state = reading.state;
+  std::optional<Snapshot> start = reading.from_start && !mark.dropping ? start_of(reading) : std::nullopt;
+  if (reading.from_start && !take_mark().same_groups(mark)) return false;  // The catalog was read later than the rest.
+  SchemaPtr schema = start ? start->schema : reading.from_start ? nullptr : table.schema();
+
+  ChangeSet change;
+  if (schema && (!reading.delta.empty() || !reading.log.empty() || (reading.from_start && state.store))) {
+    SideChanges changes(*schema);
+    read_delta_records(reading.delta, state, changes);
+    if (reading.from_start && state.store) read_staged_changes(reading.store, paths_.store, changes);
+    if (!read_log(reading.log, paths_, state, changes)) return false;
+    state.highest_id = std::max(state.highest_id, changes.highest_inserted());
+    // A row that got such an id later would be struck by it.
+    state.must_fold |= changes.highest_named() > state.highest_id;
+    change = changes.finish();
+  }
+
+  if (start) {
+    start->life = mark.life;
+    start->epoch = mark.epoch;
+  }
+  if (reading.from_start) table = start ? LazySnapshot(std::make_shared<Snapshot>(*std::move(start))) : LazySnapshot();
+  mark_.reset();
+  if (change.inserts || change.names_rows()) table.add(std::move(change));
+  table.set_epoch(mark.epoch);
+  state.restarts = state_.restarts + reading.from_start;
+  state_ = std::move(state);
+  if (table) mark_ = mark;
+  return true;
+}
+
+}  // namespace quorvane

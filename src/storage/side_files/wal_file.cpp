@@ -1,0 +1,283 @@
+#include "storage/side_files/wal_file.h"
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <map>
+
+#include "base/error.h"
+#include "data/cell.h"
+#include "storage/side_files/value_codec.h"
+
+namespace quorvane {
+namespace {
+
+constexpr std::string_view kMagic{"VRELWAL\0", 8};
+constexpr uint32_t kVersion = 2;
+constexpr size_t kRecordHeadSize = 13;
+constexpr std::string_view kTruncated = "WAL record truncated";
+
+enum class RecordType : uint8_t {
+  insert = 1,
+  remove,
+  marker,
+  batch,
+  begin,
+  commit,
+  abort,
+  insert_in_transaction,
+  remove_in_transaction,
+  update,
+};
+
+/// Lists the kinds of a row's cells by their tags.
+constexpr ValueKind kRowCellKinds[] = {ValueKind::null,   ValueKind::boolean, ValueKind::int64, ValueKind::float64,
+                                       ValueKind::string, ValueKind::binary,  ValueKind::blob};
+
+void write_record(ByteWriter& out, RecordType type, int64_t seconds, FunctionRef<void()> write_payload) {
+  size_t start = out.size();
+  out.write<RecordType>(type);
+  out.write<int64_t>(seconds);
+  out.write<uint32_t>(0);
+  write_payload();
+  size_t length = out.size() - start - kRecordHeadSize;
+  if (length > UINT32_MAX) throw Error{ErrorKind::invalid_input, "A row of 4 GiB cannot be written in a transaction"};
+  out.patch<uint32_t>(start + kRecordHeadSize - sizeof(uint32_t), static_cast<uint32_t>(length));
+  out.write<uint32_t>(crc32(out.view().substr(start)));
+}
+
+void write_row_cell(ByteWriter& out, const Value& value, ColumnType type) {
+  auto tag = [&](ValueKind kind) { out.write<uint8_t>(std::ranges::find(kRowCellKinds, kind) - kRowCellKinds); };
+  if (value.is_null()) return tag(ValueKind::null);
+  switch (traits(type).physical) {
+    case PhysicalType::boolean:
+      tag(ValueKind::boolean);
+      return out.write<uint8_t>(value.as_bool());
+    case PhysicalType::int64:
+      tag(ValueKind::int64);
+      return out.write<int64_t>(value.as_int64());
+    case PhysicalType::float64:
+      tag(ValueKind::float64);
+      return out.write<double>(value.as_double());
+    default:
+      tag(type == ColumnType::blob ? ValueKind::blob : value.is_string() ? ValueKind::string : ValueKind::binary);
+      return out.sized_bytes<uint32_t>(value.as_bytes());
+  }
+}
+
+void write_row(ByteWriter& out, const std::vector<ArrayPtr>& columns, int64_t row, const TableSchema& schema) {
+  out.write<uint32_t>(static_cast<uint32_t>(columns.size()));
+  for (size_t i = 0; i < columns.size(); ++i) {
+    out.sized_bytes<uint16_t>(schema.columns[i].name);
+    write_row_cell(out, value_from_array(*columns[i], row), schema.columns[i].type);
+  }
+}
+
+void write_updated_cells(ByteWriter& out, const std::vector<NamedCell>& cells) {
+  out.write<uint32_t>(static_cast<uint32_t>(cells.size()));
+  for (const NamedCell& cell : cells) {
+    out.sized_bytes<uint16_t>(cell.column);
+    size_t length_at = out.size();
+    out.write<uint32_t>(0);
+    LogValue::write(out, cell.value);
+    out.patch<uint32_t>(length_at, static_cast<uint32_t>(out.size() - length_at - sizeof(uint32_t)));
+  }
+}
+
+Value read_row_cell(ByteReader& in) {
+  uint8_t tag = in.read<uint8_t>();
+  if (tag >= std::size(kRowCellKinds)) throw Error{ErrorKind::invalid_data, "Invalid value type"};
+  return LogValue::read_payload(in, kRowCellKinds[tag]);
+}
+
+Value read_updated_cell(ByteReader& in) {
+  ByteReader bytes(in.sized_bytes<uint32_t>(), "Truncated UPDATE value");
+  Value value = LogValue::read(bytes);
+  if (bytes.left()) throw Error{ErrorKind::invalid_data, "UPDATE value has trailing bytes"};
+  return value;
+}
+
+std::vector<NamedCell> read_cells(ByteReader& in, Value (*read_cell)(ByteReader&)) {
+  std::vector<NamedCell> cells;
+  uint32_t count = in.read<uint32_t>();
+  cells.reserve(std::min<size_t>(count, 64));
+  while (cells.size() < count) {
+    std::string_view column = checked_utf8(in.sized_bytes<uint16_t>());
+    cells.push_back({column, read_cell(in)});
+  }
+  return cells;
+}
+
+/// Takes bytes behind the number that are no list of tables for those of another writer, and skips them.
+std::vector<std::string> read_tables(ByteReader& in) {
+  std::vector<std::string> tables;
+  if (!in.left()) return tables;
+  try {
+    for (uint16_t left = in.read<uint16_t>(); left > 0; --left) tables.emplace_back(in.sized_bytes<uint16_t>());
+    return tables;
+  } catch (const Error&) {
+    return {};
+  }
+}
+
+struct Record {
+  RecordType type;
+  LogTransaction transaction;  // Its number is 0 outside transactions.
+  std::vector<RowChange> changes;
+  size_t size;
+};
+
+void read_payload(ByteReader& in, Record& record) {
+  using enum RecordType;
+  uint64_t first = in.read<uint64_t>();
+  if (record.type >= insert_in_transaction) record.transaction.number = in.read<uint64_t>();
+  switch (record.type) {
+    case insert:
+    case insert_in_transaction:
+      return record.changes.push_back({RowChange::Kind::insert, RowId{first}, read_cells(in, read_row_cell)});
+    case remove:
+    case remove_in_transaction:
+      return record.changes.push_back({RowChange::Kind::remove, RowId{first}});
+    case update:
+      return record.changes.push_back({RowChange::Kind::update, RowId{first}, read_cells(in, read_updated_cell)});
+    case batch:
+      for (uint32_t row = 0, rows = in.read<uint32_t>(); row < rows; ++row)
+        record.changes.push_back({RowChange::Kind::insert, RowId{first + row}, read_cells(in, read_row_cell)});
+      return;
+    case begin:
+      record.transaction.tables = read_tables(in);
+      [[fallthrough]];
+    case commit:
+    case abort:
+      record.transaction.number = first;
+      return;
+    case marker:
+      return;
+  }
+  throw Error{ErrorKind::invalid_data, "Invalid record type"};
+}
+
+/// Returns nothing for a bad record.
+std::optional<Record> parse_record(std::string_view bytes, LogHeader header) {
+  if (bytes.empty()) return std::nullopt;
+  try {
+    ByteReader in(bytes, kTruncated);
+    Record record{in.read<RecordType>(), {.seconds = in.read<int64_t>()}, {}, 0};
+    ByteReader payload(in.sized_bytes<uint32_t>(), kTruncated);
+    std::string_view summed = bytes.substr(0, in.position());
+    if (header.has_checksums && in.read<uint32_t>() != crc32(summed)) return std::nullopt;
+    read_payload(payload, record);
+    record.size = in.position();
+    return record;
+  } catch (const Error&) {
+    return std::nullopt;
+  }
+}
+
+bool record_starts_at(std::string_view records, LogHeader header, size_t offset) {
+  size_t at = 0;
+  while (at < offset) {
+    std::optional<Record> record = parse_record(records.substr(at), header);
+    if (!record) return false;
+    at += record->size;
+  }
+  return at == offset;
+}
+
+}  // namespace
+
+std::string encode_log_header(RowId next_id) {
+  ByteWriter out;
+  out.bytes(kMagic);
+  out.write<uint32_t>(kVersion);
+  out.write<RowId>(next_id);
+  out.write<uint32_t>(1);
+  return out.finish();
+}
+
+std::optional<LogHeader> parse_log_header(std::string_view bytes) {
+  if (!kMagic.starts_with(bytes.substr(0, kMagic.size()))) throw Error{ErrorKind::invalid_data, "Invalid WAL header"};
+  if (bytes.size() < kLogHeaderSize) return std::nullopt;
+  return LogHeader{load<uint32_t>(&bytes[8]) >= kVersion, load<uint32_t>(&bytes[20]) != 0};
+}
+
+LogEncoder::LogEncoder(const LogTransaction& transaction) : number_(transaction.number), seconds_(transaction.seconds) {
+  out_.reserve(256);
+  write_record(out_, RecordType::begin, seconds_, [&] {
+    out_.write<uint64_t>(number_);
+    if (transaction.tables.empty()) return;
+    out_.write<uint16_t>(static_cast<uint16_t>(transaction.tables.size()));
+    for (const std::string& table : transaction.tables) out_.sized_bytes<uint16_t>(table);
+  });
+}
+
+void LogEncoder::insert(std::span<const RowId> ids, const arrow::RecordBatch& rows, const TableSchema& schema) {
+  const std::vector<ArrayPtr>& columns = rows.columns();
+  for (size_t row = 0; row < ids.size(); ++row) {
+    write_record(out_, RecordType::insert_in_transaction, seconds_, [&] {
+      out_.write<RowId>(ids[row]);
+      out_.write<uint64_t>(number_);
+      write_row(out_, columns, row, schema);
+    });
+  }
+}
+
+void LogEncoder::add(const RowChange& change) {
+  bool updates = change.kind == RowChange::Kind::update;
+  write_record(out_, updates ? RecordType::update : RecordType::remove_in_transaction, seconds_, [&] {
+    out_.write<RowId>(change.id);
+    out_.write<uint64_t>(number_);
+    if (updates) write_updated_cells(out_, change.cells);
+  });
+}
+
+std::string encode_log_commit(const LogTransaction& transaction) {
+  ByteWriter out;
+  write_record(out, RecordType::commit, transaction.seconds, [&] { out.write<uint64_t>(transaction.number); });
+  return out.finish();
+}
+
+std::string encode_log_batch(RowId first, const arrow::RecordBatch& rows, const TableSchema& schema, int64_t seconds) {
+  const std::vector<ArrayPtr>& columns = rows.columns();
+  ByteWriter out;
+  write_record(out, RecordType::batch, seconds, [&] {
+    out.write<RowId>(first);
+    out.write<uint32_t>(static_cast<uint32_t>(rows.num_rows()));
+    for (int64_t row = 0; row < rows.num_rows(); ++row) write_row(out, columns, row, schema);
+  });
+  return out.finish();
+}
+
+LogEnd read_log_records(std::string_view records, LogHeader header, FunctionRef<void(RowChange&&)> report,
+                        size_t skip_to) {
+  LogEnd end;
+  if (record_starts_at(records, header, skip_to)) end.whole = skip_to;
+  std::map<uint64_t, LogEnd::Open> open;
+  while (std::optional<Record> record = parse_record(records.substr(end.whole), header)) {
+    size_t start = std::exchange(end.whole, end.whole + record->size);
+    ++end.records;
+    uint64_t number = record->transaction.number;
+    auto found = open.find(number);
+    if (record->type == RecordType::begin) {
+      open[number] = {std::move(record->transaction), {}, start};
+    } else if (number == 0) {
+      for (RowChange& change : record->changes) report(std::move(change));
+    } else if (found == open.end()) {
+      continue;
+    } else if (record->type == RecordType::commit) {
+      for (RowChange& change : found->second.changes) report(std::move(change));
+      if (!found->second.transaction.tables.empty()) end.spanning.push_back(std::move(found->second.transaction));
+      open.erase(found);
+    } else if (record->type == RecordType::abort) {
+      open.erase(found);
+    } else {
+      std::ranges::move(record->changes, std::back_inserter(found->second.changes));
+    }
+  }
+  for (auto& [number, transaction] : open)
+    if (!end.open || transaction.start > end.open->start) end.open = std::move(transaction);
+  return end;
+}
+
+}  // namespace quorvane

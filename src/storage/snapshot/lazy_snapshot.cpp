@@ -1,0 +1,65 @@
+#include "storage/snapshot/lazy_snapshot.h"
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+
+#include "data/concatenate.h"
+#include "storage/snapshot/live_rows.h"
+
+namespace quorvane {
+namespace {
+
+/// Bounds the memory of noted changes, whose Arrow objects are far larger than their values.
+constexpr size_t kMostNoted = 256;
+constexpr size_t kFewRows = 256;
+
+/// A transaction's rows may be older than a column or its dimension. They are laid over the snapshot on their own.
+bool can_be_joined(const ChangeSet& change, const TableSchema& schema) {
+  if (!change.inserts || change.insert_ids.size() > kFewRows || change.schema || change.names_rows()) return false;
+  return std::ranges::equal(change.inserts->column_data(), schema.columns,
+                            [](const auto& values, const Column& column) {
+                              return column.dimension == 0 || values->type->id() == arrow::Type::FIXED_SIZE_LIST;
+                            });
+}
+
+ChangeSet join_inserts(std::span<const ChangeSet> changes, const TableSchema& schema) {
+  ChangeSet joined;
+  for (const ChangeSet& change : changes)
+    joined.insert_ids.insert(joined.insert_ids.end(), change.insert_ids.begin(), change.insert_ids.end());
+  std::vector<ArrayPtr> columns, parts;
+  Work work;
+  for (const Column& column : schema.columns) {
+    parts.clear();
+    for (const ChangeSet& change : changes) parts.push_back(change.inserts->column(columns.size()));
+    columns.push_back(concatenate(column.arrow_type(), parts, work));
+  }
+  joined.inserts = rows_of_table(schema, joined.insert_ids.size(), std::move(columns));
+  return joined;
+}
+
+}  // namespace
+
+void LazySnapshot::add(ChangeSet change) {
+  if (noted_.size() >= kMostNoted) get();
+  schema_ = schema_after(schema_, change);
+  noted_.push_back(std::move(change));
+}
+
+const SnapshotPtr& LazySnapshot::get() {
+  if (noted_.empty() && built_->epoch == epoch_) return built_;
+  auto next = std::make_shared<Snapshot>(*built_);
+  for (auto first = noted_.begin(); first != noted_.end();) {
+    auto joins = [&](const ChangeSet& change) { return can_be_joined(change, *next->schema); };
+    auto end = std::max(first + 1, std::find_if_not(first, noted_.end(), joins));
+    end - first == 1 ? next->apply(*first) : next->apply(join_inserts({first, end}, *next->schema));
+    first = end;
+  }
+  next->schema = schema_;
+  next->epoch = epoch_;
+  noted_.clear();
+  return built_ = std::move(next);
+}
+
+}  // namespace quorvane

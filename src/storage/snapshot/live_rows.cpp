@@ -1,0 +1,145 @@
+#include "storage/snapshot/live_rows.h"
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <numeric>
+
+#include "data/array_writer.h"
+#include "data/concatenate.h"
+#include "data/take_rows.h"
+#include "data/text_column.h"
+#include "storage/format/segment.h"
+#include "storage/format/stored_values.h"
+
+namespace quorvane {
+namespace {
+
+enum class Form { read, lossless };
+
+class LiveRows {
+ public:
+  LiveRows(const SegmentView& view, Work& work, const BlobDestination* blobs = nullptr)
+      : view_(view), work_(work), blobs_(blobs), ids_(view.segment->chunk(kIdColumn)) {
+    if (!view.deletion_bits && !view.patches) return;
+    live_.reserve(view.live_rows);
+    for (uint32_t row = 0; row < ids_->rows(); ++row)
+      if (!view.is_deleted(row)) live_.push_back(row);
+  }
+
+  ArrayPtr ids() const { return without_deleted(ids_->to_arrow(all(), arrow::int64())); }
+
+  ArrayPtr values(int position, const Column& column, Form form) const {
+    ChunkPtr chunk = view_.segment->chunk(position);
+    bool as_descriptors = blobs_ && column.type == ColumnType::blob;
+    bool as_codes = form == Form::lossless && is_quantized(column.type);
+    auto described = [&](const ArrayPtr& values) {
+      return as_descriptors ? to_stored_form(values, column, blobs_->store, blobs_->sync, work_) : values;
+    };
+
+    TypePtr type = as_codes || (as_descriptors && chunk->blobs()) ? stored_type(column) : column.arrow_type();
+    ArrayPtr stored = chunk->to_arrow(all(), type, form == Form::lossless);
+    const StagedCells* staged = view_.staged_cells(position);
+    if (!staged) return described(without_deleted(stored));
+
+    ArrayPtr fresh = as_codes ? staged->codes : chunk->blobs() ? described(staged->values) : staged->values;
+    ArrayPtr both[] = {stored, fresh};
+    return described(take_rows(*concatenate(type, both, work_), sources(staged->rows)));
+  }
+
+ private:
+  Rows all() const { return {0, ids_->rows()}; }
+
+  ArrayPtr without_deleted(ArrayPtr values) const { return view_.deletion_bits ? take_rows(*values, live_) : values; }
+
+  /// Returns for each live row where its value is, if the staged values stand behind the stored ones.
+  std::vector<uint32_t> sources(const std::vector<uint32_t>& staged_rows) const {
+    std::vector<uint32_t> sources(ids_->rows());
+    std::iota(sources.begin(), sources.end(), 0);
+    for (uint32_t source = ids_->rows(); uint32_t row : staged_rows) sources[row] = source++;
+    for (size_t i = 0; i < live_.size(); ++i) sources[i] = sources[live_[i]];
+    sources.resize(live_.size());
+    return sources;
+  }
+
+  const SegmentView& view_;
+  Work& work_;
+  const BlobDestination* blobs_;
+  ChunkPtr ids_;  // Holding it keeps a compressed group unpacked.
+  std::vector<uint32_t> live_;
+};
+
+BatchPtr unnamed_batch(std::vector<ArrayPtr> columns) {
+  arrow::FieldVector fields;
+  for (const ArrayPtr& column : columns) fields.push_back(arrow::field("", column->type()));
+  int64_t rows = columns[0]->length();
+  return arrow::RecordBatch::Make(arrow::schema(std::move(fields)), rows, std::move(columns));
+}
+
+using ColumnOf = FunctionRef<ArrayPtr(const LiveRows&, int column)>;
+
+BatchPtr join_views(std::span<const SegmentView> views, size_t columns, ColumnOf column_of, Work& work,
+                    const BlobDestination* blobs) {
+  std::vector<std::vector<ArrayPtr>> parts(columns + 1);
+  for (const SegmentView& view : views) {
+    LiveRows rows(view, work, blobs);
+    parts[0].push_back(rows.ids());
+    for (size_t i = 0; i < columns; ++i) parts[i + 1].push_back(column_of(rows, static_cast<int>(i)));
+  }
+  std::vector<ArrayPtr> joined;
+  for (const std::vector<ArrayPtr>& part : parts) {
+    TypePtr type = part[0]->type();
+    if (type->id() == arrow::Type::DICTIONARY) type = plain_type(type);
+    joined.push_back(part.size() == 1 ? part[0] : concatenate(type, part, work));
+  }
+  return unnamed_batch(std::move(joined));
+}
+
+}  // namespace
+
+BatchPtr live_rows(std::span<const SegmentView> views, const TableSchema& schema, Work& work,
+                   const BlobDestination* blobs) {
+  auto column_of = [&](const LiveRows& rows, int i) { return rows.values(i, schema.columns[i], Form::lossless); };
+  return join_views(views, schema.columns.size(), column_of, work, blobs);
+}
+
+BatchPtr live_rows(std::span<const SegmentView> views, const SchemaChange& change, Work& work,
+                   const BlobDestination* blobs) {
+  const TableSchema& schema = change.schema;
+  auto column_of = [&](const LiveRows& rows, int i) {
+    const Column& column = schema.columns[i];
+    if (change.origins[i]) return rows.values(*change.origins[i], column, Form::lossless);
+    std::optional<size_t> source = source_of_derived_column(schema, column.name);
+    if (!source) return make_null_array(column.arrow_type(), rows.ids()->length());
+    return quantize_vectors(rows.values(*change.origins[*source], schema.columns[*source], Form::read), column, work);
+  };
+  return join_views(views, schema.columns.size(), column_of, work, blobs);
+}
+
+ArrayPtr live_values(const SegmentView& view, int column, const TableSchema& schema, Work& work) {
+  return LiveRows(view, work).values(column, schema.columns[column], Form::read);
+}
+
+RowIds live_ids(const SegmentView& view) {
+  Work work;
+  ArrayPtr ids = LiveRows(view, work).ids();
+  const RowId* first = ids->data()->GetValues<RowId>(1);
+  return {first, first + ids->length()};
+}
+
+BatchPtr rows_of_table(const TableSchema& schema, int64_t rows, std::vector<ArrayPtr> columns) {
+  arrow::FieldVector fields;
+  for (size_t i = 0; i < columns.size(); ++i)
+    fields.push_back(arrow::field(schema.columns[i].name, columns[i]->type()));
+  return arrow::RecordBatch::Make(arrow::schema(std::move(fields)), rows, std::move(columns));
+}
+
+BatchPtr rows_with_ids(std::span<const RowId> ids, std::vector<ArrayPtr> columns) {
+  FixedWriter<RowId> id_column(arrow::int64(), ids.size());
+  std::ranges::copy(ids, id_column.data());
+  columns.insert(columns.begin(), id_column.finish());
+  return unnamed_batch(std::move(columns));
+}
+
+}  // namespace quorvane

@@ -1,0 +1,262 @@
+#include "storage/snapshot/snapshot.h"
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+#include <map>
+#include <numeric>
+
+#include "base/numbers.h"
+#include "base/parallel.h"
+#include "data/cell.h"
+#include "data/concatenate.h"
+#include "data/coerce.h"
+#include "data/take_rows.h"
+#include "storage/format/segment.h"
+#include "storage/format/stored_values.h"
+#include "storage/snapshot/live_rows.h"
+#include "storage/snapshot/row_finder.h"
+#include "storage/snapshot/sealed_blocks.h"
+
+namespace quorvane {
+namespace {
+
+constexpr int64_t kLargestBlock = kPickableRows;
+
+/// Keeps the first of rows that have the same id.
+BatchPtr sorted_by_id(BatchPtr rows, Work& work) {
+  std::span<const RowId> ids = ids_of(*rows);
+  if (std::ranges::adjacent_find(ids, std::greater_equal{}) == ids.end()) return rows;
+  std::vector<uint32_t> order(ids.size());
+  std::iota(order.begin(), order.end(), 0);
+  auto id_of = [&](uint32_t row) { return ids[row]; };
+  std::ranges::stable_sort(order, {}, id_of);
+  order.erase(std::ranges::unique(order, {}, id_of).begin(), order.end());
+  return take_rows(*rows, order, work);
+}
+
+void add_blocks(Snapshot& table, BatchPtr rows, Work& work) {
+  rows = sorted_by_id(std::move(rows), work);
+  if (rows->num_rows() == 0) return;
+  if (rows->num_rows() <= kLargestBlock) return table.add_segment(make_segment(rows, table.schema));
+  auto block = [&](size_t i) { return make_segment(rows->Slice(i * kLargestBlock, kLargestBlock), table.schema); };
+  for (SegmentPtr& segment : map_ordered(work, divide_up(rows->num_rows(), kLargestBlock), block))
+    table.add_segment(std::move(segment));
+}
+
+void merge_last_blocks(Snapshot& table, size_t count, Work& work) {
+  BatchPtr rows = live_rows(std::span(table.segments).last(count), *table.schema, work);
+  table.segments.resize(table.segments.size() - count);
+  add_blocks(table, std::move(rows), work);
+}
+
+void insert_rows(Snapshot& table, const ChangeSet& change, Work& work) {
+  std::vector<SegmentView>& views = table.segments;
+  size_t first_new = views.size();
+  std::vector<ArrayPtr> columns = change.inserts->columns();
+  for (size_t i = 0; i < columns.size(); ++i)
+    if (const Column& column = table.schema->columns[i]; is_quantized(column.type))
+      columns[i] = quantize_vectors(columns[i], column, work);
+  add_blocks(table, rows_with_ids(change.insert_ids, std::move(columns)), work);
+
+  // Appended rows stand in the order of their ids, although a transaction's may arrive late.
+  size_t first_later = first_new;
+  while (first_later > table.stored_segments &&
+         views[first_later - 1].segment->max_id() >= views[first_new].segment->min_id())
+    --first_later;
+  if (first_later < first_new) merge_last_blocks(table, views.size() - first_later, work);
+
+  auto size_of = [&](size_t i) { return views[table.stored_segments + i].live_rows; };
+  size_t count = blocks_to_merge(views.size() - table.stored_segments, kLargestBlock, size_of);
+  if (count > 1) merge_last_blocks(table, count, work);
+}
+
+/// Calls visit(T&, place, position in `ids`) for each live row among the ids, with one T for each segment.
+template <class T, class Visit>
+std::map<uint32_t, T> gather_by_segment(const Snapshot& table, const RowIds& ids, Visit visit) {
+  std::map<uint32_t, T> gathered;
+  auto last = gathered.end();
+  RowFinder finder(table);
+  for (size_t i = 0; i < ids.size(); ++i) {
+    std::optional<RowPlace> place = finder.locate(ids[i]);
+    if (!place) continue;
+    if (last == gathered.end() || last->first != place->segment) last = gathered.try_emplace(place->segment).first;
+    visit(last->second, *place, static_cast<uint32_t>(i));
+  }
+  return gathered;
+}
+
+/// Says which of the values of an update a row takes.
+struct Assignment {
+  uint32_t row;
+  uint32_t source;
+};
+
+/// Lets the last assignment to a row count.
+StagedCells stage(std::vector<Assignment> assignments, const ArrayPtr& values) {
+  if (std::ranges::adjacent_find(assignments, std::greater_equal{}, &Assignment::row) != assignments.end()) {
+    std::ranges::reverse(assignments);
+    std::ranges::stable_sort(assignments, {}, &Assignment::row);
+    assignments.erase(std::ranges::unique(assignments, {}, &Assignment::row).begin(), assignments.end());
+  }
+  std::vector<uint32_t> rows(assignments.size()), sources(assignments.size());
+  std::ranges::transform(assignments, rows.begin(), &Assignment::row);
+  std::ranges::transform(assignments, sources.begin(), &Assignment::source);
+  bool as_given = values->length() == 1 && rows.size() == 1;
+  return {std::move(rows), without_dictionary(as_given ? values : take_rows(*values, sources))};
+}
+
+void update_rows(Snapshot& table, const Updates& updates, Work& work) {
+  const Column& column = table.schema->columns[updates.column];
+  if (is_vector(column.type) && column.dimension == 0) return;  // All its cells are NULL, and stay so.
+  const Value* for_all = std::get_if<Value>(&updates.values);
+  ArrayPtr values = for_all ? fit(std::span(for_all, 1), column) : std::get<ArrayPtr>(updates.values);
+  if (is_vector(column.type) && values->type_id() != arrow::Type::FIXED_SIZE_LIST) values = fit(values, column);
+
+  auto assign = [&](std::vector<Assignment>& assignments, RowPlace place, uint32_t position) {
+    assignments.emplace_back(place.row, for_all ? 0 : position);
+  };
+  for (auto& [segment, assignments] : gather_by_segment<std::vector<Assignment>>(table, updates.ids, assign)) {
+    SegmentView& view = table.segments[segment];
+    StagedCells cells = stage(std::move(assignments), values);
+    if (is_quantized(column.type)) {
+      cells.codes = quantize_vectors(cells.values, column, work);
+      cells.values = Chunk(cells.codes, column).to_arrow({0, cells.codes->length()}, column.arrow_type());
+    }
+    view.patches = Patches::add(view.patches, updates.column, std::move(cells));
+  }
+}
+
+void delete_rows(Snapshot& table, const RowIds& ids) {
+  auto mark = [&](std::vector<uint64_t>& bits, RowPlace place, uint32_t) {
+    if (bits.empty()) {
+      const SegmentView& view = table.segments[place.segment];
+      bits = view.deletion_bits ? *view.deletion_bits : std::vector<uint64_t>(words_for_bits(view.segment->rows()));
+    }
+    set_bit(bits.data(), place.row);
+  };
+  for (auto& [segment, bits] : gather_by_segment<std::vector<uint64_t>>(table, ids, mark)) {
+    SegmentView& view = table.segments[segment];
+    view.live_rows = view.segment->rows() - count_bits(bits.data(), view.segment->rows());
+    view.deletion_bits = std::make_shared<std::vector<uint64_t>>(std::move(bits));
+  }
+}
+
+/// Rebuilds the blocks in memory that are mostly dead or staged. For a table without files this is all the folding.
+void rebuild_worn_blocks(Snapshot& table, Work& work) {
+  std::vector<SegmentView>& views = table.segments;
+  for (size_t i = views.size(); i-- > table.stored_segments;) {
+    uint32_t rows = views[i].segment->rows();
+    uint64_t staged = views[i].patches ? views[i].patches->size() : 0;
+    if (views[i].live_rows == 0) {
+      views.erase(views.begin() + i);
+    } else if (views[i].live_rows < rows / 2 || staged > std::max(rows / 2, 256u)) {
+      views[i] = {.segment = make_segment(live_rows({&views[i], 1}, *table.schema, work), table.schema),
+                  .live_rows = views[i].live_rows};
+    }
+  }
+}
+
+template <class Number>
+Number number_in(const Chunk& chunk, uint32_t row) {
+  Number number;
+  chunk.read({row, 1}, &number);
+  return number;
+}
+
+/// Reads numbers and texts directly, since an array of one row costs many times what they do.
+Value cell_of(const Chunk& chunk, uint32_t row, const Column& column) {
+  if (chunk.is_null(row)) return {};
+  if (is_integer(column.type)) return Value::int64(number_in<int64_t>(chunk, row));
+  if (is_float(column.type)) return Value::float64(number_in<double>(chunk, row));
+  if (is_text(column.type)) return Value::string(std::string(chunk.text(row)));
+  return value_from_array(*chunk.to_arrow({row, 1}, column.arrow_type()), 0);
+}
+
+}  // namespace
+
+std::optional<RowPlace> Snapshot::locate(RowId id) const {
+  auto find_in = [&](size_t i) -> std::optional<RowPlace> {
+    const Segment& segment = *segments[i].segment;
+    if (id < segment.min_id() || id > segment.max_id()) return std::nullopt;
+    std::optional<uint32_t> row = segment.find(id);
+    if (!row || segments[i].is_deleted(*row)) return std::nullopt;
+    return RowPlace{static_cast<uint32_t>(i), *row};
+  };
+  // The ranges of segments nearly always ascend, so bisecting is a good guess even where they don't.
+  size_t guess = 0;
+  for (size_t left = segments.size(); left > 1; left -= left / 2)
+    if (segments[guess + left / 2].segment->min_id() <= id) guess += left / 2;
+  if (segments.empty()) return std::nullopt;
+  if (auto place = find_in(guess)) return place;
+  for (size_t i = 0; i < segments.size(); ++i)
+    if (auto place = find_in(i)) return place;
+  return std::nullopt;
+}
+
+RowId Snapshot::highest_id() const {
+  RowId highest{};
+  for (const SegmentView& view : segments) highest = std::max(highest, view.segment->max_id());
+  return highest;
+}
+
+Value Snapshot::cell(RowPlace place, int column) const {
+  const SegmentView& view = segments[place.segment];
+  if (view.patches)
+    if (std::optional<Value> staged = view.patches->cell(column, place.row)) return *std::move(staged);
+  return cell_of(*view.segment->chunk(column), place.row, schema->columns[column]);
+}
+
+uint64_t Snapshot::count_nulls(int column) const {
+  uint64_t count = 0;
+  for (const SegmentView& view : segments) {
+    uint32_t rows = view.segment->rows();
+    std::vector<uint64_t> nulls(words_for_bits(rows));
+    view.segment->chunk(column)->read_nulls({0, rows}, nulls.data());
+    if (const StagedCells* staged = view.staged_cells(column))
+      for (size_t i = 0; i < staged->rows.size(); ++i)
+        (staged->values->IsNull(i) ? set_bit : clear_bit)(nulls.data(), staged->rows[i]);
+    for (size_t i = 0; view.deleted() && i < nulls.size(); ++i) nulls[i] &= ~view.deleted()[i];
+    count += count_bits(nulls.data(), rows);
+  }
+  return count;
+}
+
+SnapshotPtr Snapshot::with(const ChangeSet& change) const {
+  auto next = std::make_shared<Snapshot>(*this);
+  next->apply(change);
+  return next;
+}
+
+void Snapshot::apply(const ChangeSet& change) {
+  Work work;
+  schema = schema_after(schema, change);
+  if (!change.insert_ids.empty()) insert_rows(*this, change, work);
+  for (const Updates& updates : change.updates) update_rows(*this, updates, work);
+  delete_rows(*this, change.deletes);
+  if (change.names_rows()) rebuild_worn_blocks(*this, work);
+  recount();
+}
+
+void Snapshot::add_segment(SegmentPtr segment) {
+  uint32_t rows = segment->rows();
+  SegmentView view{.segment = std::move(segment), .live_rows = rows};
+  if (const uint64_t* bits = view.segment->stored_deletions()) {
+    view.deletion_bits = std::make_shared<std::vector<uint64_t>>(bits, bits + words_for_bits(rows));
+    view.live_rows -= count_bits(bits, rows);
+  }
+  segments.push_back(std::move(view));
+}
+
+void Snapshot::recount() {
+  uint64_t position = 0;
+  live_rows = 0;
+  for (SegmentView& view : segments) {
+    view.first_position = RowPosition{position};
+    position += view.segment->rows();
+    live_rows += view.live_rows;
+  }
+}
+
+}  // namespace quorvane

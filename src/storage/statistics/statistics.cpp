@@ -1,0 +1,74 @@
+#include "storage/statistics/statistics.h"
+
+#include <mutex>
+
+#include "base/error.h"
+
+namespace quorvane {
+namespace {
+
+struct KnownStats {
+  std::mutex mutex;
+  std::shared_ptr<const TableStats> stats;
+  uint64_t epoch = 0;
+  std::optional<FileStamp> file;  // Is the state of the file that holds them.
+};
+
+Path stats_path(const Table& table) { return table.path().native() + ".cbo_stats"; }
+
+std::optional<FileStamp> stamp_of(const Table& table, std::string_view suffix) {
+  return table.database()->in_memory() ? std::nullopt : file_stamp(concat(table.path().native(), suffix));
+}
+
+uint64_t table_data_size(const Table& table) {
+  uint64_t size = 0;
+  for (std::string_view suffix : {"", ".delta", ".deltastore"})
+    size += stamp_of(table, suffix).value_or(FileStamp{}).size;
+  return size;
+}
+
+bool still_hold(const TableStats& stats, const Table& table) {
+  for (std::string_view suffix : {"", ".delta", ".deltastore", ".wal"})
+    if (auto stamp = stamp_of(table, suffix);
+        stamp && std::cmp_greater(stamp->modified_nanoseconds / 1'000'000, stats.collected_at))
+      return false;
+  return stats.data_size == 0 || stats.data_size == table_data_size(table);
+}
+
+}  // namespace
+
+void store_table_stats(Table& table, const Snapshot& snapshot, TableStats stats) {
+  using namespace std::chrono;
+  uint64_t epoch = table.local_epoch();
+  stats.collected_at = duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+  stats.data_size = table_data_size(table);
+  if (!table.is_current(snapshot)) return;
+  try {
+    if (!table.database()->in_memory()) replace_file(stats_path(table), serialize_table_stats(stats), Sync::no);
+  } catch (const Error&) {
+    // This process has them all the same.
+  }
+  auto known = table.attachments().get<KnownStats>();
+  std::lock_guard guard(known->mutex);
+  known->stats = std::make_shared<const TableStats>(std::move(stats));
+  known->epoch = epoch;
+  known->file = stamp_of(table, ".cbo_stats");
+}
+
+std::shared_ptr<const TableStats> load_table_stats(Table& table) try {
+  auto known = table.attachments().get<KnownStats>();
+  std::lock_guard guard(known->mutex);
+  if (auto file = stamp_of(table, ".cbo_stats"); file != known->file) {
+    known->epoch = table.local_epoch();
+    std::optional<TableStats> stats = parse_table_stats(read_file(stats_path(table)).value_or(""));
+    known->stats = stats ? std::make_shared<const TableStats>(std::move(*stats)) : nullptr;
+    known->file = file;
+  }
+  // The epoch tells of a change that came too soon for the coarse times of files.
+  bool hold = known->stats && known->epoch == table.local_epoch() && still_hold(*known->stats, table);
+  return hold ? known->stats : nullptr;
+} catch (const Error&) {
+  return nullptr;
+}
+
+}  // namespace quorvane

@@ -1,0 +1,198 @@
+#include "storage/table/database.h"
+
+#include <algorithm>
+
+#include "data/storage_error.h"
+#include "storage/catalog/catalog.h"
+#include "storage/index/index_manager.h"
+#include "storage/table/table_cache.h"
+#include "storage/on_demand/on_demand_storage.h"
+#include "storage/table/table_writer.h"
+
+namespace quorvane {
+namespace {
+
+Path one_spelling_of(const Path& directory) {
+  std::error_code error;
+  Path path = directory.lexically_normal();
+  if (!is_in_memory_path(directory)) {
+    Path absolute = std::filesystem::absolute(directory.empty() ? "." : directory, error);
+    path = std::filesystem::weakly_canonical(absolute, error);
+    if (error) path = absolute.lexically_normal();
+  }
+  return path.has_filename() || path == path.root_path() ? path : path.parent_path();
+}
+
+std::string key_of(const Path& directory, std::string_view name, std::string_view stem) {
+  std::string key;
+  key.reserve(directory.native().size() + name.size() + stem.size() + 2);
+  return std::move(key.append(directory.native()).append("/").append(stem).append("/").append(name));
+}
+
+void require_storable(const TableSchema& schema) {
+  TableSchema so_far;
+  for (const Column& column : schema.columns) {
+    require_free_name(so_far, column.name);
+    so_far.columns.push_back({column.name});
+  }
+}
+
+}  // namespace
+
+bool is_in_memory_path(const Path& path) { return path.native().starts_with("quorvane_memory:"); }
+
+DatabasePtr Database::open(const Path& directory) {
+  Path path = one_spelling_of(directory);
+  return OpenTables::instance().database(path, [&] { return DatabasePtr(new Database(path)); });
+}
+
+Database::Database(Path directory)
+    : directory_(std::move(directory)),
+      in_memory_(is_in_memory_path(directory_)),
+      catalog_(std::make_unique<Catalog>(directory_, in_memory_)) {}
+
+Database::~Database() = default;
+
+DatabasePtr Database::named(std::string_view name) {
+  if (name.empty() || equals_ignoring_case(name, "default")) return shared_from_this();
+  if (name.starts_with('.') || !is_table_name(name))
+    throw Error{ErrorKind::invalid_input, "Invalid database name '", name.substr(0, name.find('\0')),
+                "': use the name of one folder, without '/' or a leading '.'"};
+  return open(directory_ / name);
+}
+
+std::vector<std::string> Database::table_names() {
+  std::vector<std::string> names = catalog_->names();
+  if (!in_memory_)
+    std::erase_if(names,
+                  [&](auto& name) { return read_activity(table_file_path(directory_, name)) == Activity::dropping; });
+  return names;
+}
+
+uint64_t Database::generation() { return catalog_->version(); }
+
+TablePtr Database::open_table(std::string_view name, const std::string& stem) {
+  return OpenTables::instance().find_or_open(key_of(directory_, name, stem), [&] {
+    return std::make_shared<Table>(shared_from_this(), *catalog_, std::string(name), file_of(stem));
+  });
+}
+
+Path Database::file_of(const std::string& stem) const { return directory_ / concat(stem, kTableExtension); }
+
+std::string Database::stem_of(std::string_view name) const {
+  // Tables in memory have no files that could collide.
+  return in_memory_ && is_table_name(name) ? std::string(name) : table_file_stem(directory_, name);
+}
+
+std::optional<std::string> Database::owner_of(const std::string& stem) {
+  if (in_memory_) return std::ranges::count(catalog_->names(), stem) ? std::optional(stem) : std::nullopt;
+  std::optional<std::string> owner = catalog_->owner_of(file_of(stem));
+  return owner || !file_stamp(file_of(stem)) ? owner : stem;
+}
+
+TablePtr Database::find_table(std::string_view name) {
+  std::string stem = stem_of(name);
+  TablePtr open = OpenTables::instance().find(key_of(directory_, name, stem));
+  if (open && open->state().surely_exists()) return open;
+  if (in_memory_ || owner_of(stem) != name || read_activity(file_of(stem)) == Activity::dropping) return nullptr;
+  return open_table(name, stem);
+}
+
+TablePtr Database::open_or_found(std::string_view name) {
+  TablePtr open = OpenTables::instance().find(key_of(directory_, name, stem_of(name)));
+  return open ? open : find_table(name);
+}
+
+TablePtr Database::table(std::string_view name) {
+  TablePtr table = open_or_found(name);
+  if (!table) throw table_does_not_exist(name);
+  return table;
+}
+
+SnapshotPtr Database::find_snapshot(std::string_view name) {
+  TablePtr table = open_or_found(name);
+  return table ? table->state().find_snapshot() : nullptr;
+}
+
+TablePtr Database::create_table(std::string_view name, TableSchema schema, Work& work,
+                                const std::function<void(TableWriter&)>& fill) {
+  std::string stem = stem_of(name);
+  require_storable(schema);
+  if (!in_memory_ && !file_stamp(directory_)) make_directories(directory_);
+  TablePtr table = open_table(name, stem);
+  TableState& state = table->state();
+  {
+    TableLock lock(*table, work);
+    state.finish_interrupted_drop(work);
+    if (std::optional<std::string> owner = owner_of(stem)) {
+      if (*owner == name) throw Error{ErrorKind::already_exists, "Table '", name, "' already exists"};
+      throw Error{
+          ErrorKind::invalid_input,       "Table name '",         name, "' is too much like that of table '", *owner,
+          "': both would be stored in '", file_of(stem).native(), "'"};
+    }
+    table->attachments().clear();
+    state.create(work, [&] {
+      catalog_->declare_schema(name, schema, work);
+      TableWriter writer(table, std::move(schema), work);
+      if (fill) fill(writer);
+      SnapshotPtr rows = writer.finish_creation();
+      catalog_->add(std::string(name), work);
+      return rows;
+    });
+  }
+  if (!in_memory_) state.files().sync(work.durability);
+  return table;
+}
+
+bool Database::drop_table(std::string_view name, Work& work) {
+  std::string stem = stem_of(name);
+  if (owner_of(stem) != name) return false;
+  TablePtr table = open_table(name, stem);
+  {
+    TableLock lock(*table, work);
+    table->state().finish_interrupted_drop(work);
+    if (owner_of(stem) != name) return false;
+    table->state().drop(work);
+    table->attachments().clear();
+  }
+  if (!in_memory_) table->state().files().sync(work.durability);
+  return true;
+}
+
+void Database::drop_all_tables(Work& work) {
+  catalog_->discard_damaged_files(work);
+  for (const std::string& name : catalog_->names()) drop_table(name, work);
+  if (in_memory_) return;
+  for (const std::string& name : scan_table_files(directory_)) drop_table(name, work);
+}
+
+void Database::close(Work& work) {
+  OpenTables& open = OpenTables::instance();
+  std::exception_ptr first_error;
+  for (const TablePtr& table : open.tables_under(directory_)) {
+    try {
+      if (in_memory_) {
+        table->database()->drop_table(table->name(), work);
+      } else if ((table->state().has_unsaved_rows() || TableIndexes(*table).is_stale()) &&
+                 table->database()->find_table(table->name())) {
+        if (table->state().has_unsaved_rows()) TableWriter(table, work, Locking::alone).publish();
+        TableIndexes(*table).write_checkpoints(work);
+      }
+    } catch (const Error&) {
+      if (!first_error) first_error = std::current_exception();
+    }
+  }
+  if (in_memory_)
+    for (const DatabasePtr& database : open.databases_under(directory_)) database->attachments().clear();
+  open.close_idle(directory_);
+  if (first_error) std::rethrow_exception(first_error);
+}
+
+void Database::under_catalog_lock(Work& work, FunctionRef<void()> change) { catalog_->under_lock(work, change); }
+
+void Database::reset_after_fork() {
+  catalog_->reset_after_fork();
+  in_memory_ ? attachments_.reset_after_fork() : void(std::construct_at(&attachments_));
+}
+
+}  // namespace quorvane

@@ -1,0 +1,107 @@
+#include "storage/table/multi_table_commit.h"
+
+#include <algorithm>
+
+#include "data/storage_error.h"
+#include "storage/index/index_manager.h"
+#include "storage/on_demand/replay.h"
+#include "storage/side_files/multi_table_recovery.h"
+#include "storage/on_demand/on_demand_storage.h"
+#include "storage/table/table_writer.h"
+
+namespace quorvane {
+namespace {
+
+/// Runs steps that change the files of all tables.
+void change_files_of(std::span<Table* const> tables, FunctionRef<void()> steps) {
+  if (tables.empty()) return steps();
+  tables[0]->state().change_files([&] { change_files_of(tables.subspan(1), steps); });
+}
+
+}  // namespace
+
+/// Publishes what several writers hold as one transaction in their logs.
+class SpanningCommit {
+ public:
+  SpanningCommit(std::vector<TableChanges> all, CommitOutcome& outcome, Work& work) : outcome_(outcome), work_(work) {
+    std::erase_if(all, [](const TableChanges& table) { return table.changes.empty(); });
+    std::ranges::sort(all, is_locked_before, [](const TableChanges& table) -> Table& { return *table.table; });
+    for (TableChanges& table : all) {
+      TableWriter& writer = writers_.emplace_back(table.table, work, Locking::alone);
+      TableIndexes(*table.table).mark_stale(work);
+      for (ChangeSet& change : table.changes) writer.add(std::move(change));
+      tables_.push_back(table.table.get());
+      if (!writer.state_.in_memory()) on_disk_.push_back(&writer);
+    }
+  }
+
+  void run() {
+    if (writers_.size() == 1) {
+      outcome_ = CommitOutcome::unknown;
+      writers_[0].publish_draft();
+    } else {
+      change_files_of(tables_, [&] {
+        write_logs();
+        publish();
+      });
+      for (TableWriter& writer : writers_) writer.state_.keep_house(work_);
+    }
+    outcome_ = CommitOutcome::committed;
+    for (TableWriter* writer : on_disk_) sync(*writer);
+  }
+
+ private:
+  void sync(TableWriter& writer) const { writer.state_.files().sync(work_.durability); }
+
+  void write_logs() {
+    std::vector<Path> paths;
+    for (TableWriter* writer : on_disk_) paths.push_back(writer->table().path());
+    transaction_ = new_log_transaction(work_);
+    for (TableWriter* writer : on_disk_) {
+      writer->create_empty_file();
+      transaction_.tables = tables_as_seen_from(writer->table().path(), paths);
+      writer->state_.files().prepare(transaction_, writer->draft_.changes, *writer->schema_);
+      // After a power cut the deciding log must not be further than the others.
+      if (writer != on_disk_[0]) sync(*writer);
+    }
+    outcome_ = CommitOutcome::unknown;
+    if (!on_disk_.empty()) on_disk_[0]->state_.files().commit(transaction_);
+    if (on_disk_.size() > 1) sync(*on_disk_[0]);
+    outcome_ = CommitOutcome::committed;
+  }
+
+  /// The transaction is decided, so it is published whatever becomes of the other Commits.
+  void publish() {
+    std::exception_ptr failure;
+    try {
+      for (size_t i = 1; i < on_disk_.size(); ++i) on_disk_[i]->state_.files().commit(transaction_);
+    } catch (const Error&) {
+      failure = std::current_exception();
+    }
+    TableState::publish(tables_, [&] {
+      for (TableWriter& writer : writers_) {
+        writer.state_.changed_by_id |= writer.draft_.names_rows;
+        writer.state_.note(std::move(writer.draft_.changes));
+      }
+    });
+    if (failure) std::rethrow_exception(failure);
+  }
+
+  CommitOutcome& outcome_;
+  Work& work_;
+  std::deque<TableWriter> writers_;
+  std::vector<Table*> tables_;
+  std::vector<TableWriter*> on_disk_;
+  LogTransaction transaction_;
+};
+
+void commit_changes(uint64_t txn_id, std::vector<TableChanges> tables, Work& work) {
+  CommitOutcome outcome = CommitOutcome::not_committed;
+  try {
+    SpanningCommit(std::move(tables), outcome, work).run();
+  } catch (const Error& cause) {
+    throw CommitError(txn_id, outcome, cause);
+  }
+}
+
+}  // namespace quorvane

@@ -1,0 +1,103 @@
+#include "storage/table/table_cache.h"
+
+#include <algorithm>
+
+#include "base/parallel.h"
+#include "storage/on_demand/on_demand_storage.h"
+
+namespace quorvane {
+namespace {
+
+constexpr size_t kMostIdleTables = 64;
+
+bool is_under(const Path& inner, const Path& outer) { return std::ranges::mismatch(inner, outer).in2 == outer.end(); }
+
+}  // namespace
+
+OpenTables& OpenTables::instance() {
+  // It is never destroyed: other threads may still be at work while the process ends.
+  static OpenTables* tables = [] {
+    after_fork([] { tables->reset_after_fork(); });
+    return new OpenTables;
+  }();
+  return *tables;
+}
+
+DatabasePtr OpenTables::database(const Path& directory, FunctionRef<DatabasePtr()> open) {
+  std::lock_guard guard(mutex_);
+  if (DatabasePtr known = databases_[directory].lock()) return known;
+  std::erase_if(databases_, [](const auto& entry) { return entry.second.expired(); });
+  DatabasePtr database = open();
+  databases_[directory] = database;
+  return database;
+}
+
+TablePtr OpenTables::find(const std::string& key) {
+  std::lock_guard guard(mutex_);
+  auto found = tables_.find(key);
+  if (found == tables_.end()) return nullptr;
+  found->second.last_use = ++clock_;
+  return found->second.table;
+}
+
+TablePtr OpenTables::find_or_open(const std::string& key, FunctionRef<TablePtr()> open) {
+  std::lock_guard guard(mutex_);
+  if (auto found = tables_.find(key); found != tables_.end()) return found->second.table;
+  if (tables_.size() >= kMostIdleTables) {
+    std::vector<Entries::iterator> idle = idle_tables();
+    std::ranges::sort(idle, std::greater{}, [](Entries::iterator entry) { return entry->second.last_use; });
+    for (size_t i = kMostIdleTables - 1; i < idle.size(); ++i) close(idle[i]);
+  }
+  TablePtr table = open();
+  if (auto steps = unsaved_steps_.extract(key)) table->state().unsaved_steps = steps.mapped();
+  tables_.emplace(key, Entry{table, ++clock_});
+  return table;
+}
+
+std::vector<DatabasePtr> OpenTables::databases_under(const Path& directory) {
+  std::lock_guard guard(mutex_);
+  std::vector<DatabasePtr> found;
+  for (const auto& [path, known] : databases_)
+    if (DatabasePtr database = known.lock(); database && is_under(path, directory)) found.push_back(database);
+  return found;
+}
+
+std::vector<TablePtr> OpenTables::tables_under(const Path& directory) {
+  std::lock_guard guard(mutex_);
+  std::vector<TablePtr> found;
+  for (const auto& [key, entry] : tables_)
+    if (is_under(entry.table->path(), directory)) found.push_back(entry.table);
+  return found;
+}
+
+void OpenTables::close_idle(const Path& directory) {
+  std::lock_guard guard(mutex_);
+  for (Entries::iterator entry : idle_tables())
+    if (is_under(entry->second.table->path(), directory)) close(entry);
+}
+
+std::vector<OpenTables::Entries::iterator> OpenTables::idle_tables() {
+  std::vector<Entries::iterator> idle;
+  for (auto entry = tables_.begin(); entry != tables_.end(); ++entry)
+    if (entry->second.table.use_count() == 1 && entry->second.table->state().is_idle()) idle.push_back(entry);
+  return idle;
+}
+
+void OpenTables::close(Entries::iterator entry) {
+  if (uint64_t steps = entry->second.table->state().unsaved_steps) unsaved_steps_[entry->first] = steps;
+  tables_.erase(entry);
+}
+
+void OpenTables::reset_after_fork() {
+  std::construct_at(&mutex_);
+  for (const auto& [path, known] : databases_)
+    if (DatabasePtr database = known.lock()) database->reset_after_fork();
+  for (const auto& [key, entry] : tables_) {
+    entry.table->state().reset_after_fork();
+    // What hangs on a table with files can be made anew, and may have been copied with a mutex held.
+    Attachments& attachments = entry.table->attachments();
+    entry.table->state().in_memory() ? attachments.reset_after_fork() : void(std::construct_at(&attachments));
+  }
+}
+
+}  // namespace quorvane

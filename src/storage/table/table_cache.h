@@ -1,0 +1,51 @@
+// The databases and tables that this process has open. Of the tables that nobody uses, the last 64 stay open.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "storage/table/database.h"
+
+namespace quorvane {
+
+class OpenTables {
+ public:
+  /// Returns the one of this process.
+  static OpenTables& instance();
+
+  DatabasePtr database(const Path& directory, FunctionRef<DatabasePtr()> open);
+
+  /// Returns null if no table is open under this key.
+  TablePtr find(const std::string& key);
+  TablePtr find_or_open(const std::string& key, FunctionRef<TablePtr()> open);
+
+  /// Returns the databases in and below a directory, and their tables.
+  std::vector<DatabasePtr> databases_under(const Path& directory);
+  std::vector<TablePtr> tables_under(const Path& directory);
+
+  /// Closes the tables under the directory that nobody uses.
+  void close_idle(const Path& directory);
+
+ private:
+  struct Entry {
+    TablePtr table;
+    uint64_t last_use;
+  };
+  using Entries = std::unordered_map<std::string, Entry>;
+
+  std::vector<Entries::iterator> idle_tables();
+  void close(Entries::iterator);
+  void reset_after_fork();
+
+  std::mutex mutex_;
+  std::map<std::string, std::weak_ptr<Database>> databases_;
+  Entries tables_;
+  uint64_t clock_ = 0;
+  std::unordered_map<std::string, uint64_t> unsaved_steps_;  // Keeps the local epochs of closed tables from going back.
+};
+
+}  // namespace quorvane

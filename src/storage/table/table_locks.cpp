@@ -1,0 +1,23 @@
+#include "storage/table/table_locks.h"
+
+#include <algorithm>
+
+#include "storage/on_demand/on_demand_storage.h"
+
+namespace quorvane {
+
+TableLock::TableLock(Table& table, Work& work) : table_(table) { table.state().lock(work); }
+
+TableLock::~TableLock() { table_.state().unlock(); }
+
+TableLocks::TableLocks(std::vector<TablePtr> tables, Work& work) : tables_(std::move(tables)) {
+  std::ranges::sort(tables_, is_locked_before, [](const TablePtr& table) -> Table& { return *table; });
+  for (const TablePtr& table : tables_) locks_.emplace_back(*table, work);
+  for (const TablePtr& table : tables_) table->state().prepare(work);
+}
+
+bool is_locked_before(const Table& a, const Table& b) {
+  return std::tie(a.path().native(), a.name()) < std::tie(b.path().native(), b.name());
+}
+
+}  // namespace quorvane

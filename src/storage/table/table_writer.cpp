@@ -1,0 +1,272 @@
+#include "storage/table/table_writer.h"
+
+#include <arrow/record_batch.h>
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "data/byte_count.h"
+#include "storage/constraints/check.h"
+#include "storage/constraints/defaults.h"
+#include "storage/constraints/foreign_keys.h"
+#include "storage/on_demand/compaction.h"
+#include "storage/format/schema_block.h"
+#include "storage/index/index_manager.h"
+#include "storage/on_demand/on_demand_storage.h"
+
+namespace quorvane {
+namespace {
+
+/// Bounds the inserted rows that a writer holds when it is given more.
+constexpr uint64_t kMostBytesHeld = 64 << 20;
+
+/// Stands for the life of a table that starts anew, until it is published.
+constexpr uint64_t kUnbornLife = UINT64_MAX;
+
+bool has_quantized_columns(const TableSchema& schema) {
+  return std::ranges::any_of(schema.columns, is_quantized, &Column::type);
+}
+
+}  // namespace
+
+TableWriter::TableWriter(TablePtr table, Work& work, Locking locking)
+    : table_(std::move(table)), state_(table_->state()), work_(work), lock_(std::in_place, *table_, work) {
+  auto prepare = [&] {
+    state_.prepare(work_);
+    auto guard = state_.look(Look::at_words);
+    schema_ = state_.schema();
+  };
+  prepare();
+  if (locking == Locking::with_related) {
+    if (std::vector<TablePtr> tables = related_tables(table_); tables.size() > 1) {
+      lock_.reset();  // Several tables are locked in their order.
+      related_.emplace(std::move(tables), work);
+      lock_.emplace(*table_, work);
+      prepare();
+    }
+  }
+  for (ChangeSet& change : state_.unsaved_changes()) add(std::move(change));
+  if (draft_.changes.empty()) return;
+  draft_.saves_unsaved_rows = true;
+  publish_draft();
+  prepare();
+}
+
+TableWriter::TableWriter(TablePtr table, TableSchema schema, Work& work)
+    : table_(std::move(table)),
+      state_(table_->state()),
+      work_(work),
+      schema_(std::make_shared<TableSchema>(std::move(schema))) {
+  truncate();
+}
+
+SnapshotPtr TableWriter::now() {
+  if (!draft_.rows) draft_.rows = state_.saved();
+  if (draft_.laid == draft_.changes.size()) return draft_.rows;
+  auto next = std::make_shared<Snapshot>(*draft_.rows);
+  for (const ChangeSet& change : std::span(draft_.changes).subspan(draft_.laid)) next->apply(change);
+  draft_.laid = draft_.changes.size();
+  return draft_.rows = std::move(next);
+}
+
+Applied TableWriter::apply(ChangeSet change) {
+  if (draft_.bytes > kMostBytesHeld) write_groups_ahead();
+  if (change.inserts) change.inserts = completed(std::move(change.inserts));
+  ArrowSchemaPtr given = change.inserts ? change.inserts->schema() : nullptr;
+  change = conform(std::move(change), *schema_);
+  Applied applied = change.names_rows() ? narrow(change, *now()) : Applied{};
+  bool adds_columns = change.schema && change.schema->columns.size() > schema_->columns.size();
+  applied.changed = change.inserts || change.names_rows() || adds_columns;
+  if (!applied.changed) return applied;
+  if (has_rules()) check_constraints(std::array{ChangedTable(table_, now(), change, std::move(given), work_)});
+
+  if (change.inserts && change.insert_ids.empty()) {
+    uint64_t rows = change.inserts->num_rows();
+    change.insert_ids = draft_.fresh_ids ? ids_after(RowId{*draft_.fresh_ids}, rows) : table_->take_ids(rows);
+  }
+  applied.inserted = change.insert_ids;
+  add(std::move(change));
+  return applied;
+}
+
+BatchPtr TableWriter::completed(BatchPtr rows) {
+  auto highest_taken = [&](int column) {
+    int64_t highest = highest_number(*now(), column, work_);
+    int64_t reserved = draft_.fresh_ids ? 0 : table_->reserved_numbers();
+    return reserved == 0 ? highest : std::max(highest, reserved);
+  };
+  return complete(std::move(rows), *schema_, highest_taken, work_.now).rows;
+}
+
+/// Most tables have nothing to check, and inserting into them builds no snapshot.
+bool TableWriter::has_rules() {
+  return related_ || schema_->has_constraints() ||
+         std::ranges::count(TableIndexes(*table_).definitions(*schema_), true, &IndexDefinition::unique);
+}
+
+void TableWriter::add(ChangeSet change) {
+  SchemaPtr schema = schema_after(schema_, change);
+  // A vector that cannot be quantized is found here, before anything is written.
+  if (has_quantized_columns(*schema)) {
+    draft_.rows = now()->with(change);
+    ++draft_.laid;
+  }
+  draft_.adds_columns |= schema->columns.size() > schema_->columns.size();
+  draft_.names_rows |= change.names_rows();
+  if (change.inserts) draft_.bytes += bytes_in(*change.inserts);
+  if (change.inserts && draft_.fresh_ids)
+    draft_.fresh_ids = std::max(*draft_.fresh_ids, number_of(change.insert_ids.back()));
+  schema_ = std::move(schema);
+  draft_.changes.push_back(std::move(change));
+}
+
+void TableWriter::write_groups_ahead() {
+  bool is_creating = !lock_;
+  // Rows that replace a table go into a file of their own, all at once.
+  if (state_.in_memory() || (draft_.fresh_ids && !is_creating)) return;
+  state_.change_files([&] {
+    SnapshotPtr rows = now();
+    if (!draft_.ahead && !state_.file_state().image) {
+      draft_.ahead = state_.files().create({.schema = is_creating ? schema_ : state_.saved()->schema}, work_);
+      if (!is_creating) state_.look_again();
+    }
+    draft_.ahead =
+        state_.files().write_groups_ahead(*rows, draft_.ahead ? draft_.ahead : state_.file_state().image, work_);
+    auto stored = std::make_shared<Snapshot>(snapshot_of(*draft_.ahead));
+    stored->schema = schema_;
+    stored->life = rows->life;
+    stored->epoch = rows->epoch;
+    draft_.rows = std::move(stored);
+  });
+  draft_.changes.clear();
+  draft_.laid = draft_.bytes = 0;
+}
+
+void TableWriter::truncate() {
+  auto schema = std::make_shared<TableSchema>(*schema_);
+  for (Column& column : schema->columns) column.dimension = 0;
+  schema_ = std::move(schema);
+  draft_ = {};
+  draft_.rows = std::make_shared<Snapshot>(Snapshot{.schema = schema_, .life = kUnbornLife});
+  draft_.fresh_ids = 0;
+}
+
+void TableWriter::alter(SchemaChange change) {
+  serialize_table_schema(change.schema);  // It refuses what cannot be stored.
+  draft_.new_columns = std::move(change);
+}
+
+bool TableWriter::set_compression(BlockCodec codec) {
+  if (!now()->segments.empty()) return false;
+  draft_.codec = codec;
+  return true;
+}
+
+void TableWriter::publish() {
+  bool has_news = !draft_.changes.empty() || draft_.ahead || draft_.fresh_ids || draft_.new_columns || draft_.codec;
+  if (has_news) publish_draft();
+  lock_.reset();
+  related_.reset();
+  if (!state_.in_memory() && work_.durability != Durability::fast) state_.files().sync(work_.durability);
+}
+
+void TableWriter::publish_draft() {
+  TableIndexes(*table_).mark_stale(work_);
+  state_.change_files([&] {
+    bool files_changed = !state_.in_memory() && write_files();
+    SnapshotPtr rows;
+    if (state_.in_memory() && draft_.new_columns)
+      rows = std::make_shared<Snapshot>(with_columns(*now(), *draft_.new_columns, work_));
+    else if (!files_changed && (draft_.fresh_ids || draft_.laid > 0 || draft_.bytes > kLargestSmallChange))
+      rows = now();
+
+    Table* table = table_.get();
+    TableState::publish({&table, 1}, [&] {
+      if (draft_.fresh_ids) state_.note_new_life(*draft_.fresh_ids);
+      if (draft_.saves_unsaved_rows) state_.note_unsaved_rows_saved();
+      if (draft_.codec) state_.codec_in_memory = *draft_.codec;
+      state_.changed_by_id |= draft_.names_rows;
+      files_changed ? state_.note_files_changed() : state_.note(std::move(draft_.changes), std::move(rows));
+    });
+  });
+  draft_ = {};
+  state_.keep_house(work_);
+}
+
+bool TableWriter::write_files() {
+  TableFiles& files = state_.files();
+  if (draft_.new_columns) {
+    write_columns();
+  } else if (draft_.codec) {
+    create_empty_file();
+    files.write_codec(*draft_.codec, work_);
+  } else if (draft_.fresh_ids && state_.file_state().image) {
+    files.rewrite(*now(), keep_columns(*schema_), work_);
+  } else if (draft_.fresh_ids || draft_.ahead) {
+    write_groups();
+  } else {
+    return !draft_.changes.empty() && write_changes();
+  }
+  return true;
+}
+
+bool TableWriter::write_changes() {
+  const FileState& stored = state_.file_state();
+  Route route = draft_.adds_columns
+                    ? Route::groups
+                    : choose_route(draft_.changes, *schema_, stored, work_.durability, [&] { return state_.saved(); });
+  if (route != Route::groups) {
+    create_empty_file();
+    state_.files().write_beside(route, draft_.changes, *schema_, work_);
+    return false;
+  }
+  write_groups();
+  return true;
+}
+
+void TableWriter::write_groups() {
+  if (const ImagePtr& image = draft_.ahead ? draft_.ahead : state_.file_state().image)
+    state_.files().fold(*now(), image, work_);
+  else
+    state_.files().create(*now(), work_);
+}
+
+void TableWriter::write_columns() {
+  const SchemaChange& change = *draft_.new_columns;
+  create_empty_file();
+  // A footer without constraints would take those that the table was declared with.
+  if (!change.schema.has_constraints()) state_.forget_declared_constraints(work_);
+  if (!change.keeps_rows_of(*schema_)) return state_.files().rewrite(*now(), change, work_);
+
+  Snapshot rows = with_columns(*now(), change, work_);
+  if (change.schema.extends(*schema_)) return state_.files().write_schema(rows.schema, work_);
+  // The side files know columns by their old names.
+  state_.files().fold(rows, state_.file_state().image, work_);
+}
+
+void TableWriter::create_empty_file() {
+  if (state_.file_state().image) return;
+  state_.files().create(*state_.saved(), work_);
+  state_.look_again();
+}
+
+SnapshotPtr TableWriter::finish_creation() {
+  if (!state_.in_memory() && (draft_.ahead || !draft_.changes.empty())) write_groups();
+  return now();
+}
+
+Applied write(const TableRef& table, Plan plan, Work& work) {
+  TableWriter writer(table.table(), work);
+  Applied applied = writer.apply(plan(*writer.now()));
+  writer.publish();
+  return applied;
+}
+
+Applied write(const TableRef& table, ChangeSet change, Work& work) {
+  TableWriter writer(table.table(), work);
+  Applied applied = writer.apply(std::move(change));
+  writer.publish();
+  return applied;
+}
+
+}  // namespace quorvane
