@@ -142,7 +142,7 @@ def large_table(bench, stores):
         else:
             writers[-1].kill()
 
-    p.limit_lanes(4)
+    p.limit_workers(4)
     bench.compare(
         "scan on 4 threads while another process inserts",
         scan,
@@ -150,7 +150,7 @@ def large_table(bench, stores):
         target=0.8,
         before=start_or_stop_writer,
     )
-    p.limit_lanes(0)
+    p.limit_workers(0)
 
     if bench.wants(question := '1,000 rows into 10 million, 100 times, "max"'):
         table, batch = p.Database(stores.directory, "max").table("t"), narrow_rows(1000)

@@ -25,6 +25,10 @@ if(CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")
   add_compile_options(-mpopcnt) # Arrow's own libraries need it too.
 endif()
 
+if(QUORVANE_ASSERTIONS)
+  add_compile_definitions(QUORVANE_ASSERTIONS)
+endif()
+
 if(QUORVANE_SANITIZE)
   add_compile_options(-fsanitize=address,undefined,float-cast-overflow -fno-sanitize=vptr -fno-sanitize-recover=all
                       -fno-omit-frame-pointer -D_GLIBCXX_ASSERTIONS)

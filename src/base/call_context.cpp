@@ -33,7 +33,7 @@ void MemoryCharge::add(uint64_t bytes) {
   bytes_ += total - used;
 }
 
-void Work::check_cancelled() {
+void CallContext::check_cancelled() {
   if (next_fault(FaultSite::cancel_check) != Fault::none) cancelled = true;
   if (cancelled) throw Error{ErrorKind::interrupted, "query cancelled"};
 }

@@ -8,13 +8,13 @@
 
 namespace quorvane {
 
-enum class Durability { fast, safe, max };
+enum class DurabilityLevel { fast, safe, max };
 
 using Deadline = std::chrono::steady_clock::time_point;
 using Instant = std::chrono::sys_time<std::chrono::microseconds>;
 
 /// Counts the bytes that a query holds, against a limit. Any thread may charge it.
-struct MemoryBudget {
+struct QueryMemoryBudget {
   uint64_t limit = std::numeric_limits<uint64_t>::max();
   std::atomic<uint64_t> used = 0;
 };
@@ -22,7 +22,7 @@ struct MemoryBudget {
 /// Holds a part of a budget and gives it back when destroyed. One thread uses it at a time.
 class MemoryCharge {
  public:
-  explicit MemoryCharge(MemoryBudget& budget) : budget_(&budget) {}
+  explicit MemoryCharge(QueryMemoryBudget& budget) : budget_(&budget) {}
   MemoryCharge(MemoryCharge&&) noexcept;
   MemoryCharge& operator=(MemoryCharge&&) noexcept;
   ~MemoryCharge();
@@ -32,15 +32,15 @@ class MemoryCharge {
   uint64_t bytes() const { return bytes_; }
 
  private:
-  MemoryBudget* budget_;
+  QueryMemoryBudget* budget_;
   uint64_t bytes_ = 0;
 };
 
-struct Work {
+struct CallContext {
   std::atomic<bool> cancelled = false;
   Deadline lock_deadline = Deadline::max();
-  MemoryBudget memory;
-  Durability durability = Durability::fast;
+  QueryMemoryBudget memory;
+  DurabilityLevel durability = DurabilityLevel::fast;
   Instant now = std::chrono::time_point_cast<std::chrono::microseconds>(std::chrono::system_clock::now());
 
   /// Throws "query cancelled" once the flag is set.

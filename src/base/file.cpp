@@ -169,22 +169,22 @@ Mapping::~Mapping() {
   if (data_) ::munmap(data_, size_);
 }
 
-void wait_for_lock(const Path& path, Work& work, FunctionRef<bool()> try_lock) {
+void wait_for_lock(const Path& path, CallContext& context, FunctionRef<bool()> try_lock) {
   using namespace std::chrono_literals;
   if (try_lock()) return;
   Deadline start = Deadline::clock::now();
   do {
-    work.check_cancelled();
+    context.check_cancelled();
     Deadline now = Deadline::clock::now();
-    if (now >= work.lock_deadline) {
+    if (now >= context.lock_deadline) {
       throw Error{ErrorKind::would_block, "Database is locked (waited ", (now - start) / 1ms, "ms): ", path.native()};
     }
     std::this_thread::sleep_for(100us);
   } while (!try_lock());
 }
 
-FileLock::FileLock(File& file, LockMode mode, Work& work) : file_(file) {
-  wait_for_lock(file.path(), work, [&] { return file.try_lock(mode); });
+FileLock::FileLock(File& file, LockMode mode, CallContext& context) : file_(file) {
+  wait_for_lock(file.path(), context, [&] { return file.try_lock(mode); });
 }
 
 std::optional<FileStamp> file_stamp(const Path& path) {

@@ -9,8 +9,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/function_ref.h"
 #include "base/call_context.h"
+#include "base/function_ref.h"
 
 namespace quorvane {
 
@@ -20,7 +20,9 @@ using Path = std::filesystem::path;
 enum class Sync : bool { no, yes };
 
 /// Returns what the work's durability asks of a small file that is replaced.
-inline Sync sync_for(const Work& work) { return work.durability == Durability::fast ? Sync::no : Sync::yes; }
+inline Sync sync_for(const CallContext& context) {
+  return context.durability == DurabilityLevel::fast ? Sync::no : Sync::yes;
+}
 
 /// Tells one state of a file from another without reading it.
 struct FileStamp {
@@ -100,12 +102,12 @@ class Mapping {
 
 /// Polls `try_lock` until it succeeds, the work is cancelled, or its deadline passes with
 /// "Database is locked (waited {}ms): {path}".
-void wait_for_lock(const Path&, Work&, FunctionRef<bool()> try_lock);
+void wait_for_lock(const Path&, CallContext&, FunctionRef<bool()> try_lock);
 
 /// Holds the advisory lock of a file, which must outlive it.
 class FileLock {
  public:
-  FileLock(File&, LockMode, Work&);
+  FileLock(File&, LockMode, CallContext&);
   FileLock(const FileLock&) = delete;
   ~FileLock() { file_.unlock(); }
 

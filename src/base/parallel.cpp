@@ -20,7 +20,7 @@ enum class Pool {
 };
 
 std::atomic<Pool> pool = Pool::stopped;
-std::atomic<size_t> lane_limit = 0;
+std::atomic<size_t> worker_limit = 0;
 
 struct ForkHandlers {
   std::mutex mutex;
@@ -57,12 +57,13 @@ ForkHandlers& fork_handlers() {
 /// Hands out the tasks of one loop in order and remembers the first failure.
 class Loop {
  public:
-  Loop(Work& work, size_t tasks, FunctionRef<void(size_t)> task) : work_(work), task_(task), end_(tasks) {}
+  Loop(CallContext& context, size_t tasks, FunctionRef<void(size_t)> task)
+      : context_(context), task_(task), end_(tasks) {}
 
-  void run_lane() noexcept {
+  void run_worker() noexcept {
     for (size_t i = next_++; i < end_; i = next_++) {
       try {
-        work_.check_cancelled();
+        context_.check_cancelled();
         task_(i);
       } catch (...) {
         std::lock_guard lock(mutex_);
@@ -75,12 +76,12 @@ class Loop {
 
   void throw_failure() {
     if (!failure_) return;
-    work_.check_cancelled();
+    context_.check_cancelled();
     std::rethrow_exception(failure_);
   }
 
  private:
-  Work& work_;
+  CallContext& context_;
   FunctionRef<void(size_t)> task_;
   std::atomic<size_t> next_ = 0;
   std::atomic<size_t> end_;
@@ -90,32 +91,32 @@ class Loop {
 
 }  // namespace
 
-void parallel_for(Work& work, size_t tasks, FunctionRef<void(size_t)> task) {
-  Loop loop(work, tasks, task);
-  size_t limit = lane_limit;
-  size_t lanes = tasks <= 1 || pool == Pool::lost ? 1 : std::min({tasks, lane_count(), limit ? limit : tasks});
+void parallel_for(CallContext& context, size_t tasks, FunctionRef<void(size_t)> task) {
+  Loop loop(context, tasks, task);
+  size_t limit = worker_limit;
+  size_t lanes = tasks <= 1 || pool == Pool::lost ? 1 : std::min({tasks, worker_count(), limit ? limit : tasks});
   if (lanes == 1) {
-    loop.run_lane();
+    loop.run_worker();
   } else {
     fork_handlers();
     pool = Pool::running;
     tbb::this_task_arena::isolate([&] {
       tbb::task_group group;
-      for (size_t lane = 1; lane < lanes; ++lane) group.run([&] { loop.run_lane(); });
-      group.run_and_wait([&] { loop.run_lane(); });
+      for (size_t lane = 1; lane < lanes; ++lane) group.run([&] { loop.run_worker(); });
+      group.run_and_wait([&] { loop.run_worker(); });
     });
   }
   loop.throw_failure();
 }
 
-size_t lane_count() {
+size_t worker_count() {
   static const size_t count = tbb::info::default_concurrency();
   return count;
 }
 
-size_t current_lane() { return std::max(tbb::this_task_arena::current_thread_index(), 0); }
+size_t current_worker() { return std::max(tbb::this_task_arena::current_thread_index(), 0); }
 
-void limit_lanes(size_t lanes) { lane_limit = lanes; }
+void limit_workers(size_t lanes) { worker_limit = lanes; }
 
 void after_fork(std::function<void()> in_child) {
   std::lock_guard lock(fork_handlers().mutex);

@@ -9,28 +9,28 @@
 #include <optional>
 #include <vector>
 
-#include "base/function_ref.h"
 #include "base/call_context.h"
+#include "base/function_ref.h"
 
 namespace quorvane {
 
 /// Calls task(0) … task(tasks - 1), and looks at the cancel flag before each.
-void parallel_for(Work&, size_t tasks, FunctionRef<void(size_t)> task);
+void parallel_for(CallContext&, size_t tasks, FunctionRef<void(size_t)> task);
 
 /// Does the same for tasks that touch `rows` rows in all. A few rows are done sooner than the pool wakes up, so
 /// they stay on the calling thread.
-inline void parallel_for_rows(Work& work, uint64_t rows, size_t tasks, FunctionRef<void(size_t)> task) {
+inline void parallel_for_rows(CallContext& context, uint64_t rows, size_t tasks, FunctionRef<void(size_t)> task) {
   constexpr uint64_t kFewRows = 8192;
-  if (rows > kFewRows) return parallel_for(work, tasks, task);
+  if (rows > kFewRows) return parallel_for(context, tasks, task);
   for (size_t i = 0; i < tasks; ++i) task(i);
 }
 
 /// Returns the results of task(0) … task(tasks - 1) in that order.
 template <class F>
-auto map_ordered(Work& work, size_t tasks, F&& task) {
+auto map_ordered(CallContext& context, size_t tasks, F&& task) {
   using Result = decltype(task(size_t{}));
   std::vector<std::optional<Result>> slots(tasks);
-  parallel_for(work, tasks, [&](size_t i) { slots[i].emplace(task(i)); });
+  parallel_for(context, tasks, [&](size_t i) { slots[i].emplace(task(i)); });
   std::vector<Result> results;
   results.reserve(tasks);
   for (auto& slot : slots) results.push_back(std::move(*slot));
@@ -39,31 +39,13 @@ auto map_ordered(Work& work, size_t tasks, F&& task) {
 
 /// Returns how many threads can work on one loop. It sizes scratch memory; it never decides how
 /// work is cut, since answers must not depend on the machine.
-size_t lane_count();
+size_t worker_count();
 
-/// Returns a number below lane_count() that no other thread working for the same call has.
-size_t current_lane();
+/// Returns a number below worker_count() that no other thread working for the same call has.
+size_t current_worker();
 
 /// Lets at most `lanes` threads work on a loop, or all for 0. Tests use it.
-void limit_lanes(size_t lanes);
-
-/// Holds one T for each lane of one call, made when the lane first asks for it.
-template <class T>
-class PerLane {
- public:
-  template <class Make>
-  T& local(Make&& make) {
-    auto& slot = slots_[current_lane()].value;
-    if (!slot) slot.emplace(make());
-    return *slot;
-  }
-
- private:
-  struct alignas(64) Slot {
-    std::optional<T> value;
-  };
-  std::vector<Slot> slots_{lane_count()};
-};
+void limit_workers(size_t lanes);
 
 /// Registers what a forked child must do first. Only the forking thread lives on there, and any
 /// mutex may have been copied in its locked state: replace such things, don't lock them.

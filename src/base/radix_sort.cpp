@@ -54,26 +54,26 @@ void insertion_sort(std::span<uint64_t> words) {
 
 /// Orders by the two highest digits, the lower one first, which takes no branch. They are wide enough that few
 /// words remain equal.
-void sort_in_cache(std::span<uint64_t> words, uint64_t* spare, int low_bit, int high_bit, Work& work) {
+void sort_in_cache(std::span<uint64_t> words, uint64_t* spare, int low_bit, int high_bit, CallContext& context) {
   const int bits = std::min({2 * kWidestDigit, int(std::bit_width(words.size())) + 6, high_bit - low_bit});
   const int shift = high_bit - bits;
   order_by_digit(words, {shift, bits / 2}, spare);
   order_by_digit({spare, words.size()}, {shift + bits / 2, bits - bits / 2}, words.data());
   if (shift == low_bit) return;
   for_each_equal_run(words, shift, [&](size_t begin, size_t end) {
-    radix_sort(words.subspan(begin, end - begin), spare, low_bit, shift, work);
+    radix_sort(words.subspan(begin, end - begin), spare, low_bit, shift, context);
   });
 }
 
 /// Deals the words into buckets by their highest digit, then sorts each bucket alone.
-void sort_in_buckets(std::span<uint64_t> words, uint64_t* spare, int low_bit, int high_bit, Work& work) {
+void sort_in_buckets(std::span<uint64_t> words, uint64_t* spare, int low_bit, int high_bit, CallContext& context) {
   const int bits = std::min(kWidestDigit, high_bit - low_bit);
   const Digit digit{high_bit - bits, bits};
   std::vector<Places> places(divide_up(words.size(), kWordsPerTask));
   auto share = [&](size_t task) {
     return words.subspan(task * kWordsPerTask, std::min(kWordsPerTask, words.size() - task * kWordsPerTask));
   };
-  parallel_for(work, places.size(), [&](size_t task) { count(share(task), digit, places[task]); });
+  parallel_for(context, places.size(), [&](size_t task) { count(share(task), digit, places[task]); });
 
   std::vector<uint32_t> starts{0};
   for (size_t bucket = 0; bucket < digit.values(); ++bucket) {
@@ -81,23 +81,23 @@ void sort_in_buckets(std::span<uint64_t> words, uint64_t* spare, int low_bit, in
     for (Places& of_task : places) next += std::exchange(of_task[bucket], next);
     if (next > starts.back()) starts.push_back(next);
   }
-  parallel_for(work, places.size(), [&](size_t task) { scatter(share(task), digit, places[task], spare); });
+  parallel_for(context, places.size(), [&](size_t task) { scatter(share(task), digit, places[task], spare); });
 
-  parallel_for(work, starts.size() - 1, [&](size_t i) {
+  parallel_for(context, starts.size() - 1, [&](size_t i) {
     std::span<uint64_t> bucket = words.subspan(starts[i], starts[i + 1] - starts[i]);
     std::copy_n(spare + starts[i], bucket.size(), bucket.begin());
-    radix_sort(bucket, spare + starts[i], low_bit, digit.shift, work);
+    radix_sort(bucket, spare + starts[i], low_bit, digit.shift, context);
   });
 }
 
 }  // namespace
 
-void radix_sort(std::span<uint64_t> words, uint64_t* spare, int low_bit, int high_bit, Work& work) {
+void radix_sort(std::span<uint64_t> words, uint64_t* spare, int low_bit, int high_bit, CallContext& context) {
   if (low_bit == high_bit) return;
   if (words.size() <= kFewWords) return insertion_sort(words);
   if (std::ranges::is_sorted(words)) return;
-  if (words.size() <= 2 * kWordsPerTask) return sort_in_cache(words, spare, low_bit, high_bit, work);
-  sort_in_buckets(words, spare, low_bit, high_bit, work);
+  if (words.size() <= 2 * kWordsPerTask) return sort_in_cache(words, spare, low_bit, high_bit, context);
+  sort_in_buckets(words, spare, low_bit, high_bit, context);
 }
 
 }  // namespace quorvane

@@ -10,7 +10,7 @@ namespace quorvane {
 
 /// Sorts the words. They must be equal from `high_bit` up, and ascend in their bits below `low_bit`;
 /// only the bits in between are looked at. `spare` has room for as many. Many are sorted in parallel.
-void radix_sort(std::span<uint64_t> words, uint64_t* spare, int low_bit, int high_bit, Work&);
+void radix_sort(std::span<uint64_t> words, uint64_t* spare, int low_bit, int high_bit, CallContext&);
 
 /// Calls visit(begin, end) for each run of two or more neighbours that are equal from `bit` up.
 template <class Visit>

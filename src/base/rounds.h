@@ -6,12 +6,12 @@
 
 namespace quorvane {
 
-/// Walks over the tasks 0 … count - 1. Each wave is twice as large as the one before, up to kLargestWave.
-class Waves {
+/// Walks over the tasks 0 … count - 1. Each wave is twice as large as the one before, up to kLargestRound.
+class Rounds {
  public:
-  static constexpr size_t kLargestWave = 64;
+  static constexpr size_t kLargestRound = 64;
 
-  Waves(size_t count, size_t first_size) : count_(count), size_(first_size) {}
+  Rounds(size_t count, size_t first_size) : count_(count), size_(first_size) {}
 
   explicit operator bool() const { return first_ < count_; }
   size_t first() const { return first_; }
@@ -19,7 +19,7 @@ class Waves {
 
   void advance() {
     first_ += size();
-    size_ = std::min(2 * size_, kLargestWave);
+    size_ = std::min(2 * size_, kLargestRound);
   }
 
  private:

@@ -47,7 +47,7 @@ ArrayPtr BoolWriter::finish(BufferPtr validity) {
   return make_array(arrow::boolean(), rows_, values_.buffer(), std::move(validity));
 }
 
-TextWriter::TextWriter(int64_t rows, size_t expected_bytes, MemoryBudget* budget)
+TextWriter::TextWriter(int64_t rows, size_t expected_bytes, QueryMemoryBudget* budget)
     : offsets_buffer_(allocate_buffer((rows + 1) * sizeof(uint32_t))),
       offsets_(offsets_buffer_->mutable_data_as<uint32_t>()),
       nulls_(rows) {

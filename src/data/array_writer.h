@@ -126,7 +126,7 @@ class BoolWriter {
 class TextWriter {
  public:
   /// Makes room for at most `rows` cells; `expected_bytes` is only a guess at their total size.
-  explicit TextWriter(int64_t rows, size_t expected_bytes = 0, MemoryBudget* = nullptr);
+  explicit TextWriter(int64_t rows, size_t expected_bytes = 0, QueryMemoryBudget* = nullptr);
 
   void add(std::string_view cell) {
     append(cell);

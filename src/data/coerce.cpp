@@ -282,24 +282,24 @@ ArrayPtr fit_whole(const ArrayPtr& array, const Column& column) {
 
 }  // namespace
 
-ArrayPtr fit(const ArrayPtr& array, const Column& column) {
+ArrayPtr coerce(const ArrayPtr& array, const Column& column) {
   if (ArrayPtr whole = fit_whole(array, column)) return whole;
   Value cell;
   return fit_cells([&](int64_t row) -> const Value& { return cell = value_from_array(*array, row); }, array->length(),
                    column);
 }
 
-ArrayPtr fit(std::span<const Value> cells, const Column& column, size_t stride) {
+ArrayPtr coerce(std::span<const Value> cells, const Column& column, size_t stride) {
   return fit_cells([&](int64_t row) -> const Value& { return cells[row * stride]; }, divide_up(cells.size(), stride),
                    column);
 }
 
 ArrayPtr fit_repeated(const Value& value, int64_t rows, const Column& column) {
-  Value cell = fit(value, column);
+  Value cell = coerce(value, column);
   return fit_cells([&](int64_t) -> const Value& { return cell; }, rows, column);
 }
 
-Value fit(const Value& value, const Column& column) {
+Value coerce(const Value& value, const Column& column) {
   if (value.is_null()) return value;
   std::string converted;
   switch (traits(column.type).physical) {

@@ -25,17 +25,17 @@ namespace quorvane {
 /// Returns the values in the column's Arrow type. An array that has it already is returned as it is, and so are
 /// dictionaries and the Large forms for text and binary columns. Only integers for a narrow or unsigned column are
 /// looked at even then. Vectors for a column that has no dimension yet take that of the first.
-ArrayPtr fit(const ArrayPtr&, const Column&);
+ArrayPtr coerce(const ArrayPtr&, const Column&);
 
 /// Does the same for cells of mixed kinds. With a `stride`, it takes every stride-th cell: one column of a table
 /// whose cells lie row after row.
-ArrayPtr fit(std::span<const Value>, const Column&, size_t stride = 1);
+ArrayPtr coerce(std::span<const Value>, const Column&, size_t stride = 1);
 
 /// Returns an array that holds the value in every row.
 ArrayPtr fit_repeated(const Value&, int64_t rows, const Column&);
 
 /// Returns one cell in the kind that the column is read in: boolean, int64, float64, string, date, timestamp, binary,
 /// blob or fixed_list, or NULL.
-Value fit(const Value&, const Column&);
+Value coerce(const Value&, const Column&);
 
 }  // namespace quorvane

@@ -43,8 +43,8 @@ void copy_texts(const TextColumn column, char* bytes, int64_t start, int64_t end
 
 class Concatenation {
  public:
-  Concatenation(const TypePtr& type, std::span<const ArrayPtr> parts, Work& work)
-      : type_(type), parts_(parts), work_(work) {
+  Concatenation(const TypePtr& type, std::span<const ArrayPtr> parts, CallContext& context)
+      : type_(type), parts_(parts), context_(context) {
     for (const ArrayPtr& part : parts) starts_.push_back(starts_.back() + part->length());
   }
 
@@ -61,7 +61,7 @@ class Concatenation {
   int64_t rows() const { return starts_.back(); }
 
   void for_each_part(FunctionRef<void(size_t)> task) const {
-    parallel_for_rows(work_, rows(), parts_.size(), [&](size_t i) {
+    parallel_for_rows(context_, rows(), parts_.size(), [&](size_t i) {
       if (parts_[i]->length() > 0) task(i);
     });
   }
@@ -117,7 +117,7 @@ class Concatenation {
     for_each_part([&](size_t i) { byte_starts[i + 1] = text_bytes(TextColumn(*parts_[i])); });
     std::partial_sum(byte_starts.begin(), byte_starts.end(), byte_starts.begin());
 
-    MemoryCharge charge(work_.memory);
+    MemoryCharge charge(context_.memory);
     if (int64_t excess = byte_starts.back() - uncharged_bytes(); excess > 0) charge.add(excess);
 
     // Blobs are LargeBinary whatever their size.
@@ -140,25 +140,25 @@ class Concatenation {
 
   const TypePtr& type_;
   std::span<const ArrayPtr> parts_;
-  Work& work_;
+  CallContext& context_;
   std::vector<int64_t> starts_{0};
 };
 
 }  // namespace
 
-ArrayPtr concatenate(const TypePtr& type, std::span<const ArrayPtr> parts, Work& work) {
+ArrayPtr concatenate(const TypePtr& type, std::span<const ArrayPtr> parts, CallContext& context) {
   if (parts.size() == 1 && parts[0]->type()->Equals(*type)) return parts[0];
-  return Concatenation(type, parts, work).run();
+  return Concatenation(type, parts, context).run();
 }
 
-BatchPtr concatenate(const ArrowSchemaPtr& schema, std::span<const BatchPtr> parts, Work& work) {
+BatchPtr concatenate(const ArrowSchemaPtr& schema, std::span<const BatchPtr> parts, CallContext& context) {
   int64_t rows = 0;
   for (const BatchPtr& part : parts) rows += part->num_rows();
   arrow::ArrayVector columns(schema->num_fields());
-  parallel_for_rows(work, rows, columns.size(), [&](size_t column) {
+  parallel_for_rows(context, rows, columns.size(), [&](size_t column) {
     arrow::ArrayVector arrays;
     for (const BatchPtr& part : parts) arrays.push_back(part->column(column));
-    columns[column] = concatenate(schema->field(column)->type(), arrays, work);
+    columns[column] = concatenate(schema->field(column)->type(), arrays, context);
   });
   return make_batch(schema, rows, std::move(columns));
 }

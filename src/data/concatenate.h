@@ -12,9 +12,9 @@
 namespace quorvane {
 
 /// Returns the rows of all parts, in order. `type` is their plain type.
-ArrayPtr concatenate(const TypePtr& type, std::span<const ArrayPtr> parts, Work&);
+ArrayPtr concatenate(const TypePtr& type, std::span<const ArrayPtr> parts, CallContext&);
 
 /// Does the same for every column; the fields of the result are those of `schema`.
-BatchPtr concatenate(const ArrowSchemaPtr& schema, std::span<const BatchPtr> parts, Work&);
+BatchPtr concatenate(const ArrowSchemaPtr& schema, std::span<const BatchPtr> parts, CallContext&);
 
 }  // namespace quorvane

@@ -23,8 +23,8 @@ Value current_time(DefaultFunction function, ColumnType type, Instant now) {
 Value default_value_of(const Column& column, Instant now) {
   const std::optional<ColumnDefault>& given = column.constraints.default_value;
   if (!given) return {};
-  if (const Value* constant = std::get_if<Value>(&*given)) return fit(*constant, column);
-  return fit(current_time(std::get<DefaultFunction>(*given), column.type, now), column);
+  if (const Value* constant = std::get_if<Value>(&*given)) return coerce(*constant, column);
+  return coerce(current_time(std::get<DefaultFunction>(*given), column.type, now), column);
 }
 
 }  // namespace quorvane

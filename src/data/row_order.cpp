@@ -122,13 +122,13 @@ struct Extent {
 
 class Sorter {
  public:
-  Sorter(const arrow::RecordBatch& batch, std::span<const SortKey> keys, uint64_t limit, Work& work)
+  Sorter(const arrow::RecordBatch& batch, std::span<const SortKey> keys, uint64_t limit, CallContext& context)
       : limit_(std::min<uint64_t>(limit, batch.num_rows())),
         row_bits_(std::bit_width<uint64_t>(batch.num_rows())),
         entries_(batch.num_rows()),
         spare_(batch.num_rows()),
         ties_(limit_),
-        work_(work) {
+        context_(context) {
     for (const SortKey& key : keys) keys_.emplace_back(batch.column(key.column), key);
   }
 
@@ -139,7 +139,7 @@ class Sorter {
     begin_key(0, entries_.size(), 0, large_runs_);
     while (!large_runs_.empty()) {
       const std::vector<Run> runs = std::exchange(large_runs_, {});
-      parallel_for_rows(work_, entries_.size(), runs.size(), [&](size_t i) { sort_large(runs[i]); });
+      parallel_for_rows(context_, entries_.size(), runs.size(), [&](size_t i) { sort_large(runs[i]); });
     }
     PoolVector<uint32_t> rows(limit_);
     in_shares(0, limit_, [&, mask = row_mask()](size_t begin, size_t end) {
@@ -161,7 +161,7 @@ class Sorter {
   template <class Task>
   void in_shares(size_t begin, size_t end, Task&& task) const {
     if (end - begin <= kEntriesPerTask) return task(begin, end);
-    parallel_for(work_, divide_up(end - begin, kEntriesPerTask), [&](size_t i) {
+    parallel_for(context_, divide_up(end - begin, kEntriesPerTask), [&](size_t i) {
       task(begin + i * kEntriesPerTask, std::min(end, begin + (i + 1) * kEntriesPerTask));
     });
   }
@@ -175,7 +175,7 @@ class Sorter {
       std::span<uint64_t> rest = entries(next, run.end);
       cuts.push_back(next + (std::ranges::upper_bound(rest, entries_[next - 1] | row_mask()) - rest.begin()));
     }
-    parallel_for_rows(work_, run.end - run.begin, cuts.size() - 1, [&](size_t i) {
+    parallel_for_rows(context_, run.end - run.begin, cuts.size() - 1, [&](size_t i) {
       std::vector<Run> open;
       add_tied_runs({cuts[i], cuts[i + 1], run.key, run.depth}, exact, open);
       finish_small(open);
@@ -204,7 +204,7 @@ class Sorter {
     const int dropped = std::max(0, bits + row_bits_ - 64);
     in_shares(run.begin, run.end, [&](size_t begin, size_t end) { pack_entries(begin, end, extent.low, dropped); });
     drop_hopeless(run);
-    radix_sort(entries(run.begin, run.end), &spare_[run.begin], row_bits_, row_bits_ + bits - dropped, work_);
+    radix_sort(entries(run.begin, run.end), &spare_[run.begin], row_bits_, row_bits_ + bits - dropped, context_);
     return dropped == 0;
   }
 
@@ -274,16 +274,17 @@ class Sorter {
   PoolVector<Tie> ties_;
   std::mutex mutex_;
   std::vector<Run> large_runs_;
-  Work& work_;
+  CallContext& context_;
 };
 
 }  // namespace
 
-RowOrder order_rows(const arrow::RecordBatch& batch, std::span<const SortKey> keys, uint64_t limit, Work& work) {
+RowOrder order_rows(const arrow::RecordBatch& batch, std::span<const SortKey> keys, uint64_t limit,
+                    CallContext& context) {
   if (batch.num_rows() >= kNoRow)
     throw Error{ErrorKind::unsupported, "Cannot sort ", batch.num_rows(), " rows at once; add a LIMIT or a filter"};
   if (batch.num_rows() == 0 || limit == 0) return {};
-  return Sorter(batch, keys, limit, work).run();
+  return Sorter(batch, keys, limit, context).run();
 }
 
 }  // namespace quorvane

@@ -6,8 +6,8 @@
 #include <span>
 
 #include "base/arrow.h"
-#include "base/pool_vector.h"
 #include "base/call_context.h"
+#include "base/pool_vector.h"
 #include "data/row_selection.h"
 #include "data/sort_key.h"
 
@@ -23,6 +23,6 @@ struct RowOrder {
 };
 
 /// Returns the first `limit` places of the batch's rows.
-RowOrder order_rows(const arrow::RecordBatch&, std::span<const SortKey>, uint64_t limit, Work&);
+RowOrder order_rows(const arrow::RecordBatch&, std::span<const SortKey>, uint64_t limit, CallContext&);
 
 }  // namespace quorvane

@@ -40,8 +40,8 @@ template <class Index>
 class Gatherer {
  public:
   /// Works in parallel if it is given a `work`.
-  Gatherer(std::span<const Index> rows, int64_t first, Work* work)
-      : rows_(rows), first_(first), work_(work), extent_(extent_of(rows.data(), rows.size())) {}
+  Gatherer(std::span<const Index> rows, int64_t first, CallContext* context)
+      : rows_(rows), first_(first), context_(context), extent_(extent_of(rows.data(), rows.size())) {}
 
   ArrayPtr from(const arrow::Array& array) const {
     if (extent_.end > 0 && first_ + extent_.end > array.length())
@@ -66,7 +66,7 @@ class Gatherer {
 
   void in_tasks(FunctionRef<void(size_t begin, size_t end)> run) const {
     auto task = [&](size_t i) { run(i * kRowsPerTask, std::min((i + 1) * kRowsPerTask, rows_.size())); };
-    if (work_ && task_count() > 1) return parallel_for(*work_, task_count(), task);
+    if (context_ && task_count() > 1) return parallel_for(*context_, task_count(), task);
     for (size_t i = 0; i < task_count(); ++i) task(i);
   }
 
@@ -174,7 +174,7 @@ class Gatherer {
 
   std::span<const Index> rows_;
   int64_t first_;
-  Work* work_;
+  CallContext* context_;
   Extent extent_;
 };
 
@@ -184,7 +184,7 @@ ArrayPtr take_rows(const arrow::Array& array, std::span<const uint16_t> rows, in
   return Gatherer(rows, first, nullptr).from(array);
 }
 
-ArrayPtr take_rows(const arrow::Array& array, const Rows& rows) {
+ArrayPtr take_rows(const arrow::Array& array, const RowSelection& rows) {
   if (!rows.picked) return array.Slice(rows.first, rows.count);
   return take_rows(array, std::span(rows.picked, rows.count), rows.first);
 }
@@ -193,12 +193,12 @@ ArrayPtr take_rows(const arrow::Array& array, std::span<const uint32_t> rows) {
   return Gatherer(rows, 0, nullptr).from(array);
 }
 
-ArrayPtr take_rows(const arrow::Array& array, std::span<const uint32_t> rows, Work& work) {
-  return Gatherer(rows, 0, &work).from(array);
+ArrayPtr take_rows(const arrow::Array& array, std::span<const uint32_t> rows, CallContext& context) {
+  return Gatherer(rows, 0, &context).from(array);
 }
 
-BatchPtr take_rows(const arrow::RecordBatch& batch, std::span<const uint32_t> rows, Work& work) {
-  Gatherer gatherer(rows, 0, &work);
+BatchPtr take_rows(const arrow::RecordBatch& batch, std::span<const uint32_t> rows, CallContext& context) {
+  Gatherer gatherer(rows, 0, &context);
   arrow::ArrayVector columns;
   for (const ArrayPtr& column : batch.columns()) columns.push_back(gatherer.from(*column));
   return make_batch(batch.schema(), rows.size(), std::move(columns));

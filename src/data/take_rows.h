@@ -23,14 +23,14 @@ inline constexpr uint32_t kNoRow = UINT32_MAX;
 ArrayPtr take_rows(const arrow::Array&, std::span<const uint16_t> rows, int64_t first = 0);
 
 /// Does the same for picked rows; a range is a slice, without a copy.
-ArrayPtr take_rows(const arrow::Array&, const Rows&);
+ArrayPtr take_rows(const arrow::Array&, const RowSelection&);
 
 /// Takes rows on the calling thread.
 ArrayPtr take_rows(const arrow::Array&, std::span<const uint32_t> rows);
 
 /// Takes rows in parallel where there are many.
-ArrayPtr take_rows(const arrow::Array&, std::span<const uint32_t> rows, Work&);
-BatchPtr take_rows(const arrow::RecordBatch&, std::span<const uint32_t> rows, Work&);
+ArrayPtr take_rows(const arrow::Array&, std::span<const uint32_t> rows, CallContext&);
+BatchPtr take_rows(const arrow::RecordBatch&, std::span<const uint32_t> rows, CallContext&);
 
 /// Takes rows of a plain text array without copying a text: the result is a dictionary with NULLs only in its keys.
 /// Rows of any other array are copied.

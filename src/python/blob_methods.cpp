@@ -36,7 +36,7 @@ std::vector<std::optional<T>> read_cells(const Connection& connection, std::stri
   if (name.empty()) return {};
   std::vector<std::optional<T>> results(ids.size());
   if (std::ranges::all_of(ids, [](int64_t id) { return id < 0; })) return results;
-  on_current_table(connection, [&](Table& table, Work&) {
+  on_current_table(connection, [&](Table& table, CallContext&) {
     SnapshotPtr snapshot = table.snapshot();
     std::optional<size_t> column = snapshot->schema->column_index_by_name(name);
     if (!column || snapshot->schema->columns[*column].type != ColumnType::blob) return;

@@ -14,12 +14,12 @@ namespace {
 
 constexpr std::array<std::string_view, 3> kDurabilityNames = {"fast", "safe", "max"};
 
-Durability parse_durability(std::string_view text) {
+DurabilityLevel parse_durability(std::string_view text) {
   auto found = std::ranges::find(kDurabilityNames, ascii_lower(text));
   if (found == kDurabilityNames.end()) {
     throw Exception{PyExc_ValueError, "Invalid durability level '", text, "'. Must be 'fast', 'safe', or 'max'"};
   }
-  return static_cast<Durability>(found - kDurabilityNames.begin());
+  return static_cast<DurabilityLevel>(found - kDurabilityNames.begin());
 }
 
 /// Returns the folder of the main file. A path in memory without a folder is its own.
@@ -29,22 +29,22 @@ Path root_of(Path main_file) {
   return is_in_memory_path(main_file) ? main_file : ".";
 }
 
-void drop_everything(Database& root, Work& work) {
-  if (root.in_memory()) return root.close(work);
-  root.drop_all_tables(work);
+void drop_everything(Database& root, CallContext& context) {
+  if (root.in_memory()) return root.close(context);
+  root.drop_all_tables(context);
   remove_view_file(root);
   remove_tree(root.directory() / "fts_indexes");
 }
 
 std::unique_ptr<Connection> open(OfType<&PyUnicode_Type> path, bool drop_if_exists, std::string_view durability) {
-  Durability level = parse_durability(durability);
+  DurabilityLevel level = parse_durability(durability);
   Path directory = root_of(from_python<Path>(path.object));
   return without_gil([&] {
     return raising(PyExc_OSError, [&] {
       auto connection = std::make_unique<Connection>(Database::open(directory), level);
       Database& root = *connection->session.root();
-      MethodWork work(*connection);
-      if (drop_if_exists) drop_everything(root, work);
+      MethodContext context(*connection);
+      if (drop_if_exists) drop_everything(root, context);
       std::error_code read_only;  // Such a database can still be asked.
       if (!root.in_memory()) std::filesystem::create_directories(root.directory() / ".vrel_tmp", read_only);
       return connection;
@@ -53,7 +53,7 @@ std::unique_ptr<Connection> open(OfType<&PyUnicode_Type> path, bool drop_if_exis
 }
 
 void close(Connection& connection) {
-  in_storage(connection, [&](Work& work) { connection.session.close(work); });
+  in_storage(connection, [&](CallContext& context) { connection.session.close(context); });
 }
 
 void save(Connection&) {}
@@ -90,7 +90,7 @@ bool is_database_folder(const Path& folder) {
 std::vector<std::string> list_databases(Connection& connection) {
   Database& root = *connection.session.root();
   if (root.in_memory()) return {connection.memory_databases.begin(), connection.memory_databases.end()};
-  return in_storage(connection, [&](Work&) {
+  return in_storage(connection, [&](CallContext&) {
     std::set<std::string> names = {"default"};
     std::error_code unreadable;
     for (std::filesystem::directory_iterator entry(root.directory(), unreadable), end; entry != end;
@@ -102,7 +102,7 @@ std::vector<std::string> list_databases(Connection& connection) {
 
 }  // namespace
 
-MethodWork::MethodWork(const Connection& connection) {
+MethodContext::MethodContext(const Connection& connection) {
   durability = connection.session.durability();
   lock_deadline = Deadline::clock::now() + std::chrono::seconds(30);
 }
@@ -143,15 +143,15 @@ void failing_as(std::string_view failure, FunctionRef<void()> step) {
   }
 }
 
-void save_buffered_rows(Table& table, Work& work) {
+void save_buffered_rows(Table& table, CallContext& context) {
   if (table.unflushed().unsaved_rows == 0) return;
   failing_as("Failed to flush buffered row",
-             [&] { TableWriter(table.shared_from_this(), work, Locking::alone).publish(); });
+             [&] { TableWriter(table.shared_from_this(), context, Locking::alone).publish(); });
 }
 
 bool has_indexes(Table& table, const TableSchema& schema) {
   try {
-    return !TableIndexes(table).definitions(schema).empty();
+    return !IndexManager(table).definitions(schema).empty();
   } catch (const Error& error) {
     if (error.kind() != ErrorKind::invalid_data) throw;
     return true;

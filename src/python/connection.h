@@ -19,7 +19,7 @@ struct Destination {
 };
 
 struct Connection {
-  Connection(DatabasePtr root, Durability durability) : session(std::move(root), durability) {}
+  Connection(DatabasePtr root, DurabilityLevel durability) : session(std::move(root), durability) {}
 
   Session session;
 
@@ -35,16 +35,16 @@ struct Connection {
 };
 
 /// Is the work of a method without SQL, which waits for a table at most 30 seconds.
-struct MethodWork : Work {
-  explicit MethodWork(const Connection&);
+struct MethodContext : CallContext {
+  explicit MethodContext(const Connection&);
 };
 
 /// Runs `body(Work&)` without the interpreter lock. What storage refuses is an OSError.
 template <class Body>
 decltype(auto) in_storage(const Connection& connection, Body&& body) {
   return without_gil([&]() -> decltype(auto) {
-    MethodWork work(connection);
-    return raising(PyExc_OSError, [&]() -> decltype(auto) { return body(work); });
+    MethodContext context(connection);
+    return raising(PyExc_OSError, [&]() -> decltype(auto) { return body(context); });
   });
 }
 
@@ -64,9 +64,9 @@ template <class Body>
 decltype(auto) on_table(const Connection& connection, const TableRef& table, Body&& body,
                         PyObject* failure = PyExc_OSError) {
   return without_gil([&]() -> decltype(auto) {
-    MethodWork work(connection);
+    MethodContext context(connection);
     try {
-      return body(*table.table(), work);
+      return body(*table.table(), context);
     } catch (const Error& error) {
       raise_table_error(table, error, failure);
     }
@@ -82,7 +82,7 @@ decltype(auto) on_current_table(const Connection& connection, Body&& body, PyObj
 void failing_as(std::string_view failure, FunctionRef<void()> step);
 
 /// Saves the rows that `store_one_memtable` has left in the table, if there are any.
-void save_buffered_rows(Table&, Work&);
+void save_buffered_rows(Table&, CallContext&);
 
 /// Takes a damaged list of indexes for one that has some.
 bool has_indexes(Table&, const TableSchema&);

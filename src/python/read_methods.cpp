@@ -17,8 +17,8 @@ namespace {
 using Names = std::vector<std::string>;
 
 std::optional<SingleRow> read_current_row(const Connection& connection, int64_t id, const Names* names) {
-  return on_current_table(connection,
-                          [&](Table& table, Work&) { return read_row(*table.snapshot(), row_id_from(id), names); });
+  return on_current_table(
+      connection, [&](Table& table, CallContext&) { return read_row(*table.snapshot(), row_id_from(id), names); });
 }
 
 std::optional<SingleRow> retrieve(Connection& connection, int64_t id) {
@@ -37,9 +37,9 @@ std::optional<Object> retrieve_projected(Connection& connection, int64_t id, con
 Object retrieve_many(Connection& connection, const std::vector<int64_t>& numbers) {
   if (numbers.empty()) return columns_answer(Dict());
   RowIds ids = row_ids_from(numbers);
-  BatchPtr rows = on_current_table(connection, [&](Table& table, Work& work) {
+  BatchPtr rows = on_current_table(connection, [&](Table& table, CallContext& context) {
     SnapshotPtr snapshot = table.snapshot();
-    return read(*snapshot, {.columns = all_columns(*snapshot->schema), .rows = std::span<const RowId>(ids)}, work);
+    return read(*snapshot, {.columns = all_columns(*snapshot->schema), .rows = std::span<const RowId>(ids)}, context);
   });
   return columns_answer(columns_to_py_dict(*rows), rows->num_rows());
 }
@@ -47,17 +47,17 @@ Object retrieve_many(Connection& connection, const std::vector<int64_t>& numbers
 std::optional<Object> retrieve_many_projected(Connection& connection, std::vector<int64_t> ids, const Names& names) {
   if (ids.empty() || names.empty()) return {};
   std::erase_if(ids, [](int64_t id) { return id < 0; });
-  BatchPtr rows = on_current_table(connection, [&](Table& table, Work& work) {
-    return read_every_id(*table.snapshot(), row_ids_from(ids), &names, work);
+  BatchPtr rows = on_current_table(connection, [&](Table& table, CallContext& context) {
+    return read_every_id(*table.snapshot(), row_ids_from(ids), &names, context);
   });
   if (!rows) return {};
   return columns_answer(columns_to_py_dict(*rows), rows->num_rows());
 }
 
 Object retrieve_all(Connection& connection) {
-  auto read_all = [](Table& table, Work& work) {
+  auto read_all = [](Table& table, CallContext& context) {
     SnapshotPtr snapshot = table.snapshot();
-    return read(*snapshot, {.columns = all_columns(*snapshot->schema)}, work);
+    return read(*snapshot, {.columns = all_columns(*snapshot->schema)}, context);
   };
   return rows_to_py_list(*on_current_table(connection, read_all, PyExc_RuntimeError));
 }
@@ -74,11 +74,11 @@ BatchPtr read_where(Connection& connection, const ColumnComparison& comparison, 
                     uint64_t offset) {
   if (comparison.column.empty() || (names && names->empty())) return nullptr;
   TableRef table = resolve_current_table_path(connection);
-  return on_table(connection, table, [&](Table& open, Work&) -> BatchPtr {
+  return on_table(connection, table, [&](Table& open, CallContext&) -> BatchPtr {
     SnapshotPtr snapshot = open.snapshot();
     sql::ExprPtr condition = comparison.as_expression(*snapshot->schema);
     if (!condition || !find_columns(*snapshot->schema, names)) return nullptr;
-    QueryContext context(connection.session);
+    ExecutorContext context(connection.session);
     context.pin_snapshot(table, snapshot);
     sql::SelectStatement select{
         .columns = select_list(names), .where_clause = condition, .limit = limit, .offset = offset};

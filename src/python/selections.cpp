@@ -42,11 +42,12 @@ std::optional<SingleRow> read_row(const Snapshot& snapshot, RowId id, const std:
   return row;
 }
 
-BatchPtr read_every_id(const Snapshot& snapshot, RowIds ids, const std::vector<std::string>* names, Work& work) {
+BatchPtr read_every_id(const Snapshot& snapshot, RowIds ids, const std::vector<std::string>* names,
+                       CallContext& context) {
   auto columns = find_columns(*snapshot.schema, names);
   if (!columns) return nullptr;
   ids = sorted_without_repeats(std::move(ids));
-  BatchPtr rows = read(snapshot, {.columns = *columns, .rows = std::span<const RowId>(ids)}, work);
+  BatchPtr rows = read(snapshot, {.columns = *columns, .rows = std::span<const RowId>(ids)}, context);
   return rows->num_rows() == std::ssize(ids) ? rows : nullptr;
 }
 

@@ -27,7 +27,7 @@ struct SingleRow {
 std::optional<SingleRow> read_row(const Snapshot&, RowId, const std::vector<std::string>* names);
 
 /// Returns the rows in the order of their ids, each once, or null if an id or a column is missing.
-BatchPtr read_every_id(const Snapshot&, RowIds, const std::vector<std::string>* names, Work&);
+BatchPtr read_every_id(const Snapshot&, RowIds, const std::vector<std::string>* names, CallContext&);
 
 /// Compares a text column with a text, or a column of numbers, dates or timestamps with a number.
 struct ColumnComparison {

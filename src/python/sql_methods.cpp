@@ -10,12 +10,12 @@
 #include "python/selections.h"
 #include "python/statement_shapes.h"
 #include "python/values.h"
-#include "query/session/statement_cache.h"
 #include "query/executor/select/query.h"
 #include "query/executor/statements/delete.h"
 #include "query/executor/statements/transaction_control.h"
 #include "query/expressions/variables.h"
 #include "query/parser/parse.h"
+#include "query/session/statement_cache.h"
 
 namespace quorvane::python {
 namespace {
@@ -23,7 +23,7 @@ namespace {
 // Whole texts
 
 ExecutionResult run(Session& session, std::span<const sql::SqlStatement> statements) {
-  QueryContext context(session);
+  ExecutorContext context(session);
   return session.run(statements, context);
 }
 
@@ -51,8 +51,8 @@ const char* count_name(std::span<const sql::SqlStatement> statements, bool in_tr
 /// Runs `read(const Snapshot&, Work&)` as one statement, if the lookup names a table.
 template <class Read>
 auto look_up(Session& session, const IdLookup& lookup, Read read) {
-  QueryContext context(session);
-  std::invoke_result_t<Read, const Snapshot&, Work&> found;
+  ExecutorContext context(session);
+  std::invoke_result_t<Read, const Snapshot&, CallContext&> found;
   auto statement = [&] {
     if (SnapshotPtr snapshot = context.snapshot(session.resolve(lookup.table))) found = read(*snapshot, context);
     return ExecutionResult{};
@@ -63,7 +63,7 @@ auto look_up(Session& session, const IdLookup& lookup, Read read) {
 
 std::optional<SingleRow> look_up_row(Session& session, const IdLookup& lookup) {
   return look_up(session, lookup,
-                 [&](const Snapshot& table, Work&) { return read_row(table, lookup.ids[0], lookup.names()); });
+                 [&](const Snapshot& table, CallContext&) { return read_row(table, lookup.ids[0], lookup.names()); });
 }
 
 Object execute(Connection& connection, std::string_view text) {
@@ -121,8 +121,8 @@ std::vector<BufferPtr> execute_batch(Connection& connection, const std::vector<s
     std::vector<BufferPtr> streams(texts.size());
     std::vector<std::exception_ptr> failures(texts.size());
     const SqlVariables variables = thread_variables();
-    Work work;
-    parallel_for(work, texts.size(), [&](size_t i) {
+    CallContext context;
+    parallel_for(context, texts.size(), [&](size_t i) {
       try {
         BorrowedVariables borrowed(variables);
         streams[i] = run_in_batch(connection.session, texts[i]);
@@ -141,18 +141,18 @@ std::string_view query_route_family(Connection&, std::string_view text) { return
 
 // Filters of the current table
 
-/// Runs `body(const TableRef&, QueryContext&)` as one statement of the session.
+/// Runs `body(const TableRef&, ExecutorContext&)` as one statement of the session.
 template <class Body>
 ExecutionResult run_on_table(Connection& connection, const TableRef& table, PyObject* failure, Body body) {
-  auto as_statement = [&](Table&, Work&) {
-    QueryContext context(connection.session);
+  auto as_statement = [&](Table&, CallContext&) {
+    ExecutorContext context(connection.session);
     return connection.session.run([&] { return body(table, context); }, context);
   };
   return on_table(connection, table, as_statement, failure);
 }
 
 BatchPtr select_where(Connection& connection, std::string_view filter, std::optional<uint64_t> limit) {
-  auto select = [&](const TableRef& table, QueryContext& context) {
+  auto select = [&](const TableRef& table, ExecutorContext& context) {
     sql::SelectStatement statement = sql::parse_filter(filter);
     if (limit) statement.limit = std::min(*limit, statement.limit.value_or(*limit));
     return ExecutionResult::rows(run_query_on(table, statement, context));
@@ -173,7 +173,7 @@ ExportedBatch query_arrow_ffi(Connection& connection, std::string_view filter, s
 }
 
 uint64_t delete_rows(Connection& connection, std::optional<std::string_view> filter) {
-  auto remove = [&](const TableRef& table, QueryContext& context) {
+  auto remove = [&](const TableRef& table, ExecutorContext& context) {
     return quorvane::delete_where(table, filter ? sql::parse_condition(*filter) : nullptr, context);
   };
   return run_on_table(connection, resolve_current_table_path(connection), PyExc_OSError, remove).affected;
@@ -209,8 +209,8 @@ std::optional<Object> execute_pk(Connection& connection, std::string_view text) 
   try_to_answer(text, [&](auto statements) {
     std::optional<IdLookup> lookup = as_id_lookup(statements);
     if (!lookup) return;
-    auto read = [&](const Snapshot& table, Work& work) {
-      return read_every_id(table, lookup->ids, lookup->names(), work);
+    auto read = [&](const Snapshot& table, CallContext& context) {
+      return read_every_id(table, lookup->ids, lookup->names(), context);
     };
     if (lookup->is_list)
       rows = look_up(connection.session, *lookup, read);
@@ -232,7 +232,7 @@ std::optional<Object> execute_filtered_numeric_agg(Connection& connection, std::
   if (!aggregates) return {};
 
   TableRef current = resolve_current_table_path(connection);
-  auto aggregate = [&](const TableRef&, QueryContext& context) -> ExecutionResult {
+  auto aggregate = [&](const TableRef&, ExecutorContext& context) -> ExecutionResult {
     try {
       bool is_current = equals_ignoring_case(without_quotes(table_name), "default");
       TableRef table = is_current ? current : connection.session.resolve(table_name);

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::array<std::string_view, 3> kCodecNames = {"none", "lz4", "zstd"};
 
-uint64_t count_live_rows(Table& table, Work&) { return table.snapshot()->live_rows; }
+uint64_t count_live_rows(Table& table, CallContext&) { return table.snapshot()->live_rows; }
 
 uint64_t row_count(Connection& connection) { return on_current_table(connection, count_live_rows); }
 
@@ -26,16 +26,17 @@ uint64_t fast_row_count_for(Connection& connection, std::string_view name) {
 }
 
 Path resolve_table_path_for_count(Connection& connection, std::string_view name) {
-  return on_table(connection, table_to_count(connection, name), [](Table& table, Work&) { return table.path(); });
+  return on_table(connection, table_to_count(connection, name),
+                  [](Table& table, CallContext&) { return table.path(); });
 }
 
 uint64_t table_epoch(Connection& connection) {
-  return on_current_table(connection, [](Table& table, Work&) { return table.local_epoch(); });
+  return on_current_table(connection, [](Table& table, CallContext&) { return table.local_epoch(); });
 }
 
 Unflushed unflushed(const Connection& connection) {
   if (!connection.session.current_table()) return {};
-  return on_current_table(connection, [](Table& table, Work&) { return table.unflushed(); });
+  return on_current_table(connection, [](Table& table, CallContext&) { return table.unflushed(); });
 }
 
 bool has_pending_memtable_rows(Connection& connection) { return unflushed(connection).unsaved_rows > 0; }
@@ -64,7 +65,7 @@ uint64_t bytes_in_chunks(const Snapshot& table) {
 }
 
 uint64_t estimate_memory_bytes(Connection& connection) {
-  return on_current_table(connection, [](Table& table, Work&) {
+  return on_current_table(connection, [](Table& table, CallContext&) {
     if (table.database()->in_memory()) return bytes_in_chunks(*table.snapshot());
     if (uint64_t bytes = table.unflushed().unsaved_bytes) return bytes;
     return file_stamp(table.path()).value_or(FileStamp{}).size;
@@ -72,20 +73,21 @@ uint64_t estimate_memory_bytes(Connection& connection) {
 }
 
 bool has_secondary_indexes(Connection& connection) {
-  return on_current_table(connection, [](Table& table, Work& work) {
-    save_buffered_rows(table, work);
+  return on_current_table(connection, [](Table& table, CallContext& context) {
+    save_buffered_rows(table, context);
     return has_indexes(table, *table.schema());
   });
 }
 
 void flush(Connection& connection) {
-  on_current_table(connection,
-                   [](Table& table, Work& work) { failing_as("Failed to flush", [&] { table.flush(work); }); });
+  on_current_table(connection, [](Table& table, CallContext& context) {
+    failing_as("Failed to flush", [&] { table.flush(context); });
+  });
 }
 
 void set_auto_flush(Connection& connection, uint64_t rows, uint64_t bytes) {
   connection.auto_flush = {rows, bytes};
-  on_current_table(connection, [&](Table& table, Work&) { table.set_auto_flush({rows, bytes}); });
+  on_current_table(connection, [&](Table& table, CallContext&) { table.set_auto_flush({rows, bytes}); });
 }
 
 std::pair<uint64_t, uint64_t> get_auto_flush(Connection& connection) {
@@ -100,8 +102,8 @@ bool set_compression(Connection& connection, std::string_view name) {
   auto codec = static_cast<BlockCodec>(found - kCodecNames.begin());
   return on_current_table(
       connection,
-      [&](Table& table, Work& work) {
-        TableWriter writer(table.shared_from_this(), work);
+      [&](Table& table, CallContext& context) {
+        TableWriter writer(table.shared_from_this(), context);
         bool is_empty = writer.set_compression(codec);
         writer.publish();
         return is_empty;
@@ -111,7 +113,7 @@ bool set_compression(Connection& connection, std::string_view name) {
 
 std::string_view get_compression(Connection& connection) {
   BlockCodec codec = on_current_table(
-      connection, [](Table& table, Work&) { return table.compression(); }, PyExc_RuntimeError);
+      connection, [](Table& table, CallContext&) { return table.compression(); }, PyExc_RuntimeError);
   return kCodecNames[static_cast<size_t>(codec)];
 }
 

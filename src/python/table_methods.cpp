@@ -82,11 +82,11 @@ TableSchema read_schema(PyObject* types) {
 
 void create_table(Connection& connection, const std::string& name, std::optional<DictArgument> types) {
   TableSchema schema = types ? read_schema(types->object) : TableSchema{};
-  in_storage(connection, [&](Work& work) {
+  in_storage(connection, [&](CallContext& context) {
     TableRef table{connection.session.current_database(), name};
     try {
       refuse_name_of_view(*table.database, name);
-      table.database->create_table(name, std::move(schema), work);
+      table.database->create_table(name, std::move(schema), context);
     } catch (const Error& error) {
       if (error.kind() == ErrorKind::already_exists)
         throw Exception{PyExc_ValueError, table_already_exists(name).what()};
@@ -98,7 +98,7 @@ void create_table(Connection& connection, const std::string& name, std::optional
 }
 
 void use_table(Connection& connection, std::string_view name) {
-  in_storage(connection, [&](Work&) { connection.session.use_table(resolve_named_table(connection, name)); });
+  in_storage(connection, [&](CallContext&) { connection.session.use_table(resolve_named_table(connection, name)); });
 }
 
 std::string current_table(Connection& connection) {
@@ -107,18 +107,19 @@ std::string current_table(Connection& connection) {
 }
 
 std::vector<std::string> list_tables(Connection& connection) {
-  return in_storage(connection, [&](Work&) { return connection.session.current_database()->table_names(); });
+  return in_storage(connection, [&](CallContext&) { return connection.session.current_database()->table_names(); });
 }
 
 void drop_table(Connection& connection, std::string_view name) {
-  in_storage(connection,
-             [&](Work& work) { connection.session.drop_table(resolve_named_table(connection, name), work); });
+  in_storage(connection, [&](CallContext& context) {
+    connection.session.drop_table(resolve_named_table(connection, name), context);
+  });
 }
 
 void drop_temp_table(Connection& connection, std::string_view name) {
-  in_storage(connection, [&](Work& work) {
+  in_storage(connection, [&](CallContext& context) {
     if (!is_table_name(name)) return;
-    if (auto table = connection.session.find_temporary_table(name)) connection.session.drop_table(*table, work);
+    if (auto table = connection.session.find_temporary_table(name)) connection.session.drop_table(*table, context);
   });
 }
 
@@ -129,28 +130,29 @@ void add_column(Connection& connection, std::string_view name, std::string_view 
       "large_binary, float16_vector, float32_vector, bfloat16_vector, int8_vector, uint8_vector, bit1_vector, "
       "turboquant2_vector, turboquant3_vector, turboquant4_vector, timestamp, datetime, date");
   TableRef table = resolve_current_table_path(connection);
-  on_table(connection, table, [&](Table&, Work& work) { add_table_column(table, column, work); });
+  on_table(connection, table, [&](Table&, CallContext& context) { add_table_column(table, column, context); });
 }
 
 void drop_column(Connection& connection, const std::string& name) {
   TableRef table = resolve_current_table_path(connection);
-  on_table(connection, table, [&](Table&, Work& work) { drop_table_columns(table, {&name, 1}, work); });
+  on_table(connection, table, [&](Table&, CallContext& context) { drop_table_columns(table, {&name, 1}, context); });
 }
 
 void rename_column(Connection& connection, const std::string& old_name, const std::string& new_name) {
   TableRef table = resolve_current_table_path(connection);
-  on_table(connection, table, [&](Table&, Work& work) { rename_table_column(table, old_name, new_name, work); });
+  on_table(connection, table,
+           [&](Table&, CallContext& context) { rename_table_column(table, old_name, new_name, context); });
 }
 
 std::vector<std::string> list_fields(Connection& connection) {
-  SchemaPtr schema = on_current_table(connection, [](Table& table, Work&) { return table.schema(); });
+  SchemaPtr schema = on_current_table(connection, [](Table& table, CallContext&) { return table.schema(); });
   std::vector<std::string> names;
   for (const Column& column : schema->columns) names.push_back(column.name);
   return names;
 }
 
 std::optional<std::string_view> get_column_dtype(Connection& connection, std::string_view name) {
-  SchemaPtr schema = on_current_table(connection, [](Table& table, Work&) { return table.schema(); });
+  SchemaPtr schema = on_current_table(connection, [](Table& table, CallContext&) { return table.schema(); });
   std::optional<size_t> column = schema->column_index_by_name(name);
   if (!column) return {};
   return traits(traits(schema->columns[*column].type).presented_as).name;

@@ -9,8 +9,8 @@
 
 #include "base/bytes.h"
 #include "data/array_writer.h"
-#include "data/defaults.h"
 #include "data/coerce.h"
+#include "data/defaults.h"
 #include "python/values.h"
 
 namespace quorvane::python {
@@ -290,7 +290,7 @@ Column find_column(std::string_view name, const TableSchema& schema) {
 
 ArrayPtr read_cells(Cells cells, Column column, Given given) {
   if (ArrayPtr uniform = read_uniform_cells(cells)) {
-    return column.type == ColumnType::null ? uniform : fitting([&] { return fit(uniform, column); });
+    return column.type == ColumnType::null ? uniform : fitting([&] { return coerce(uniform, column); });
   }
   // From here on Python code may run, and change the list that the cells lie in.
   std::vector<Object> held;
@@ -305,7 +305,7 @@ ArrayPtr read_cells(Cells cells, Column column, Given given) {
   }
   if (column.type == ColumnType::null) column.type = type_for(values);
   if (given == Given::as_columns && is_vector(column.type)) check_dimensions(values, column);
-  return fitting([&] { return fit(values, column); });
+  return fitting([&] { return coerce(values, column); });
 }
 
 class BatchMaker {
@@ -368,7 +368,7 @@ class Transposer {
 
 void fill_gaps(std::vector<PyObject*>& cells, const Column& column) {
   if (std::ranges::find(cells, nullptr) == cells.end()) return;
-  Object filling = value_to_py(default_value_of(column, Work().now));
+  Object filling = value_to_py(default_value_of(column, CallContext().now));
   for (PyObject*& cell : cells) {
     if (!cell) cell = Py_NewRef(filling.get());
   }
@@ -396,7 +396,7 @@ std::string_view column_name_of(PyObject* key) {
 
 Value read_cell(PyObject* object, const Column& column) {
   Value value = classify(object, {column, Given::as_rows});
-  return fitting([&] { return fit(value, column); });
+  return fitting([&] { return coerce(value, column); });
 }
 
 BatchPtr py_rows_to_batch(PyObject* dicts, const TableSchema& schema) {

@@ -22,15 +22,15 @@ namespace {
 /// Runs `body(Table&, Work&)`, which changes the table, without the interpreter lock.
 template <class Body>
 decltype(auto) writing_to(const Connection& connection, const TableRef& table, Body body) {
-  return on_table(connection, table, [&](Table& open, Work& work) {
-    save_buffered_rows(open, work);
-    return body(open, work);
+  return on_table(connection, table, [&](Table& open, CallContext& context) {
+    save_buffered_rows(open, context);
+    return body(open, context);
   });
 }
 
 Destination find_destination(Connection& connection) {
   TableRef table = resolve_current_table_path(connection);
-  SchemaPtr schema = on_table(connection, table, [](Table& open, Work&) { return open.schema(); });
+  SchemaPtr schema = on_table(connection, table, [](Table& open, CallContext&) { return open.schema(); });
   return connection.last_destination.emplace(std::move(table), std::move(schema));
 }
 
@@ -42,8 +42,9 @@ std::optional<Destination> guess_destination(const Connection& connection) {
 }
 
 RowIds insert(const Connection& connection, const TableRef& table, BatchPtr rows) {
-  return writing_to(connection, table,
-                    [&](Table&, Work& work) { return write(table, {.inserts = std::move(rows)}, work).inserted; });
+  return writing_to(connection, table, [&](Table&, CallContext& context) {
+    return write(table, {.inserts = std::move(rows)}, context).inserted;
+  });
 }
 
 Object one_row(DictArgument row) { return Object(PyTuple_Pack(1, row.object)); }
@@ -75,8 +76,8 @@ BatchPtr read_if_fitting(PyObject* dicts, const TableSchema& schema) {
 RowIds store_rows_as_guessed(const Connection& connection, const Destination& guess, PyObject* dicts) {
   BatchPtr rows = read_if_fitting(dicts, *guess.schema);
   if (!rows) return {};
-  return writing_to(connection, guess.table, [&](Table& table, Work& work) -> RowIds {
-    TableWriter writer(table.shared_from_this(), work);
+  return writing_to(connection, guess.table, [&](Table& table, CallContext& context) -> RowIds {
+    TableWriter writer(table.shared_from_this(), context);
     if (writer.schema() != guess.schema) return {};
     RowIds ids = writer.apply({.inserts = std::move(rows)}).inserted;
     writer.publish();
@@ -144,8 +145,8 @@ std::optional<RowId> insert_unsaved(const Connection& connection, const Destinat
   const SchemaPtr& schema = destination.schema;
   auto cells = has_only(*schema, serves) ? read_exact_row(row, *schema) : std::nullopt;
   if (!cells) return {};
-  return on_table(connection, destination.table, [&](Table& table, Work& work) {
-    return is_unrestricted(table, *schema) ? table.insert_unsaved(schema, *cells, work) : std::nullopt;
+  return on_table(connection, destination.table, [&](Table& table, CallContext& context) {
+    return is_unrestricted(table, *schema) ? table.insert_unsaved(schema, *cells, context) : std::nullopt;
   });
 }
 
@@ -170,10 +171,10 @@ std::optional<RowIds> append_plain_rows(Connection& connection, PyObject* dicts,
       !has_only(schema, serves) || !std::ranges::all_of(schema.columns, is_filled)) {
     return {};
   }
-  return writing_to(connection, destination.table, [&](Table& table, Work& work) -> std::optional<RowIds> {
+  return writing_to(connection, destination.table, [&](Table& table, CallContext& context) -> std::optional<RowIds> {
     if (!is_unrestricted(table, schema)) return {};
-    RowIds ids = write(destination.table, {.inserts = std::move(rows)}, work).inserted;
-    if (sync == Sync::yes) failing_as("Failed to durable-insert", [&] { table.flush(work); });
+    RowIds ids = write(destination.table, {.inserts = std::move(rows)}, context).inserted;
+    if (sync == Sync::yes) failing_as("Failed to durable-insert", [&] { table.flush(context); });
     return ids;
   });
 }
@@ -212,7 +213,7 @@ bool replace(Connection& connection, int64_t number, DictArgument row) {
   RowId id = row_id_from(number);
   const Destination destination = find_destination(connection);
   BatchPtr given = py_rows_to_batch(one_row(row).get(), *destination.schema);
-  return writing_to(connection, destination.table, [&](Table&, Work& work) {
+  return writing_to(connection, destination.table, [&](Table&, CallContext& context) {
     bool found = false;
     write(
         destination.table,
@@ -220,7 +221,7 @@ bool replace(Connection& connection, int64_t number, DictArgument row) {
           found = now.locate(id).has_value();
           return found ? replacement(*now.schema, id, *given) : ChangeSet{};
         },
-        work);
+        context);
     return found;
   });
 }
@@ -228,14 +229,15 @@ bool replace(Connection& connection, int64_t number, DictArgument row) {
 bool delete_batch(Connection& connection, const std::vector<int64_t>& ids) {
   if (ids.empty()) return true;
   TableRef table = resolve_current_table_path(connection);
-  return writing_to(connection, table,
-                    [&](Table&, Work& work) { return write(table, {.deletes = row_ids_from(ids)}, work).deleted > 0; });
+  return writing_to(connection, table, [&](Table&, CallContext& context) {
+    return write(table, {.deletes = row_ids_from(ids)}, context).deleted > 0;
+  });
 }
 
 bool delete_row(Connection& connection, int64_t id) { return delete_batch(connection, {id}); }
 
 bool is_indexed(Table& table, const TableSchema& schema, const std::string& column) {
-  return std::ranges::any_of(TableIndexes(table).definitions(schema),
+  return std::ranges::any_of(IndexManager(table).definitions(schema),
                              [&](const IndexDefinition& index) { return std::ranges::count(index.columns, column); });
 }
 
@@ -245,7 +247,7 @@ ArrayPtr fit_numbers(const std::vector<Number>& numbers, const Column& column) {
   values.reserve(numbers.size());
   for (const Number& number : numbers) values.push_back(number.value);
   try {
-    return fit(fit(values, is_time(column.type) ? Column{column.name, ColumnType::int64} : column), column);
+    return coerce(coerce(values, is_time(column.type) ? Column{column.name, ColumnType::int64} : column), column);
   } catch (const Error& error) {
     if (error.kind() != ErrorKind::invalid_input) throw;
     return nullptr;
@@ -260,7 +262,7 @@ std::optional<std::vector<int>> update_numbers(const Connection& connection, con
   TableRef table = resolve_current_table_path(connection);
   RowIds ids = row_ids_from(numbers);
   std::optional<std::vector<int>> found;
-  writing_to(connection, table, [&](Table& open, Work& work) {
+  writing_to(connection, table, [&](Table& open, CallContext& context) {
     write(
         table,
         [&](const Snapshot& now) -> ChangeSet {
@@ -273,7 +275,7 @@ std::optional<std::vector<int>> update_numbers(const Connection& connection, con
           for (RowId id : ids) found->push_back(now.locate(id).has_value());
           return {.updates = {{ids, static_cast<int>(*position), fitted}}};
         },
-        work);
+        context);
   });
   return found;
 }

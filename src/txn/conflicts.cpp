@@ -29,7 +29,7 @@ void refuse_shared_rows(const Table& table, const RowIds& ours, const RowIds& th
 
 void check_write_conflicts(Table& table, const Snapshot& base, const Snapshot& now, const RowIds& written) {
   if (written.empty() || &base == &now) return;
-  if (base.life != now.life) refuse_shared_rows(table, written, written, 0);
+  if (base.incarnation != now.incarnation) refuse_shared_rows(table, written, written, 0);
   for (const PastCommit& past : *table.attachments().get<PastCommits>())
     if (past.epoch >= base.epoch) refuse_shared_rows(table, written, past.written, past.txn_id);
   ChangedRows changed = changed_rows(base, now);

@@ -12,11 +12,11 @@
 #include "data/coerce.h"
 #include "storage/constraints/defaults.h"
 #include "storage/format/stored_values.h"
+#include "storage/on_demand/on_demand_storage.h"
 #include "storage/scan/read.h"
 #include "storage/scan/segment_reader.h"
 #include "storage/snapshot/schema_change.h"
 #include "storage/table/table_locks.h"
-#include "storage/on_demand/on_demand_storage.h"
 
 namespace quorvane {
 
@@ -25,39 +25,39 @@ PendingTable::~PendingTable() {
   if (ids_.size() == kept_ids_) return;
   size_t first = ids_.size() - 1;
   while (first > kept_ids_ && number_of(ids_[first - 1]) + 1 == number_of(ids_[first])) --first;
-  table_->give_back_ids(ids_[first], ids_.back(), base_->life);
+  table_->give_back_ids(ids_[first], ids_.back(), base_->incarnation);
 }
 
 bool PendingTable::holds_last_reservation() const {
-  return numbers_.last != 0 && numbers_.life == table_->state().lock_file().life() &&
+  return numbers_.last != 0 && numbers_.incarnation == table_->state().lock_file().incarnation() &&
          numbers_.last == table_->reserved_numbers();
 }
 
-void PendingTable::check_numbers(const Snapshot& now, Work& work) const {
-  if (life_of_first_number_.value_or(now.life) == now.life) return;
+void PendingTable::check_numbers(const Snapshot& now, CallContext& context) const {
+  if (incarnation_of_first_number_.value_or(now.incarnation) == now.incarnation) return;
   int64_t taken = holds_last_reservation() ? numbers_.after : table_->reserved_numbers();
   for (int position = 0; position < std::ssize(now.schema->columns); ++position)
-    if (is_numbered(now.schema->columns[position])) taken = std::max(taken, highest_number(now, position, work));
+    if (is_numbered(now.schema->columns[position])) taken = std::max(taken, highest_number(now, position, context));
   if (taken >= lowest_number_)
     throw Error{ErrorKind::would_block, "Table '", table_->name(),
                 "' was emptied during the transaction, and its AUTOINCREMENT numbers were given out again"};
 }
 
-BatchPtr PendingTable::completed(BatchPtr rows, Work& work) {
+BatchPtr PendingTable::completed(BatchPtr rows, CallContext& context) {
   // Numbers are drawn and reserved under the lock, or a writer that is about to publish could draw the same.
   std::optional<TableLocks> lock;
   auto highest_taken = [&](int column) {
-    if (!lock) lock.emplace(std::vector{table_}, work);
+    if (!lock) lock.emplace(std::vector{table_}, context);
     SnapshotPtr newest = table_->snapshot();
-    if (!holds_last_reservation()) numbers_ = {table_->reserved_numbers(), 0, newest->life};
-    int64_t highest = std::max(numbers_.after, highest_number(*view(), column, work));
+    if (!holds_last_reservation()) numbers_ = {table_->reserved_numbers(), 0, newest->incarnation};
+    int64_t highest = std::max(numbers_.after, highest_number(*view(), column, context));
     if (newest != base_ && newest->schema->extends(*base_->schema))
-      highest = std::max(highest, highest_number(*newest, column, work));
+      highest = std::max(highest, highest_number(*newest, column, context));
     if (highest < lowest_number_) lowest_number_ = highest + 1;
-    if (!life_of_first_number_) life_of_first_number_ = newest->life;
+    if (!incarnation_of_first_number_) incarnation_of_first_number_ = newest->incarnation;
     return highest;
   };
-  auto [complete_rows, last_number] = complete(std::move(rows), *view()->schema, highest_taken, work.now);
+  auto [complete_rows, last_number] = complete(std::move(rows), *view()->schema, highest_taken, context.now);
   if (last_number > numbers_.last) table_->reserve_numbers(numbers_.last = last_number);
   return complete_rows;
 }
@@ -74,14 +74,14 @@ RowIds PendingTable::next_ids(size_t count) {
   return {ids_.begin() + now_.inserted, ids_.begin() + end};
 }
 
-void PendingTable::change(ChangeSet change, Work& work) {
+void PendingTable::change(ChangeSet change, CallContext& context) {
   const TableSchema& schema = *view()->schema;
   if (change.inserts) {
-    change.inserts = completed(std::move(change.inserts), work);
+    change.inserts = completed(std::move(change.inserts), context);
     for (const auto& field : change.inserts->schema()->fields())
       given_columns_.insert(static_cast<int>(schema.column_index_by_name(field->name()).value()));
   }
-  change = conform(std::move(change), schema);
+  change = coerce_change(std::move(change), schema);
   if (change.inserts) change.insert_ids = next_ids(change.inserts->num_rows());
   SnapshotPtr changed = view()->with(change);
 
@@ -111,14 +111,14 @@ void PendingTable::remember_vectors(const ChangeSet& change) {
   for (const Updates& updates : change.updates) remember(updates.column, updates.ids, updates.values);
 }
 
-ArrayPtr PendingTable::values_of(int column, const RowIds& ids, Work& work) const {
+ArrayPtr PendingTable::values_of(int column, const RowIds& ids, CallContext& context) const {
   const Column& declared = view()->schema->columns[column];
-  if (!is_quantized(declared.type)) return read(*view(), {{column}, std::span(ids)}, work)->column(0);
+  if (!is_quantized(declared.type)) return read(*view(), {{column}, std::span(ids)}, context)->column(0);
   std::vector<Value> latest(ids.size());
   for (const auto& [cell, vector] : std::span(vectors_).first(now_.vectors))
     if (auto found = std::ranges::equal_range(ids, cell.id); found && cell.column == column)
       latest[found.begin() - ids.begin()] = vector;
-  return fit(latest, declared);
+  return coerce(latest, declared);
 }
 
 bool PendingTable::is_inserted(RowId id) const {
@@ -132,7 +132,7 @@ RowIds PendingTable::written_ids() const {
   return sorted_without_repeats(std::move(ids));
 }
 
-ChangeSet PendingTable::net_change(Work& work) const {
+ChangeSet PendingTable::net_change(CallContext& context) const {
   RowIds deleted = sorted_without_repeats(RowIds(deleted_.begin(), deleted_.begin() + now_.deleted));
   const TableSchema& schema = *view()->schema;
   // Quantized copies are made from their sources again when the change is conformed.
@@ -146,7 +146,7 @@ ChangeSet PendingTable::net_change(Work& work) const {
     std::vector<int> columns;
     std::ranges::remove_copy_if(given_columns_, back_inserter(columns), is_derived);
     std::vector<ArrayPtr> values;
-    for (int column : columns) values.push_back(values_of(column, change.insert_ids, work));
+    for (int column : columns) values.push_back(values_of(column, change.insert_ids, context));
     change.inserts = make_batch(schema_of_columns(schema, columns), std::ssize(change.insert_ids), std::move(values));
   }
   for (auto [column, id] : sorted_without_repeats(std::vector(updated_.begin(), updated_.begin() + now_.updated))) {
@@ -154,7 +154,7 @@ ChangeSet PendingTable::net_change(Work& work) const {
     if (change.updates.empty() || change.updates.back().column != column) change.updates.push_back({{}, column, {}});
     change.updates.back().ids.push_back(id);
   }
-  for (Updates& updates : change.updates) updates.values = values_of(updates.column, updates.ids, work);
+  for (Updates& updates : change.updates) updates.values = values_of(updates.column, updates.ids, context);
   return change;
 }
 

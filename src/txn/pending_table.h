@@ -32,7 +32,7 @@ class PendingTable {
 
   /// Completes and conforms the change, whose ids name live rows, and makes it in the view. After an error nothing
   /// has changed. Constraints are not looked at.
-  void change(ChangeSet, Work&);
+  void change(ChangeSet, CallContext&);
 
   const Mark& mark() const { return now_; }
   void go_back(Mark mark) { now_ = std::move(mark); }
@@ -41,11 +41,11 @@ class PendingTable {
   RowIds written_ids() const;
 
   /// Returns one change that leads from the base to the view. Its inserts have the columns that any statement gave.
-  ChangeSet net_change(Work&) const;
+  ChangeSet net_change(CallContext&) const;
 
   /// Throws if the table was truncated and others may have been given the transaction's AUTOINCREMENT numbers since.
   /// They cannot be drawn again as ids are, because the transaction may have stored them elsewhere.
-  void check_numbers(const Snapshot& now, Work&) const;
+  void check_numbers(const Snapshot& now, CallContext&) const;
 
   /// Says that the inserted rows may have reached the table, so that their ids are not given back.
   void keep_ids() { kept_ids_ = now_.inserted; }
@@ -60,15 +60,15 @@ class PendingTable {
   /// Is the stretch of AUTOINCREMENT numbers that this transaction reserved last.
   struct Reservation {
     int64_t after = 0, last = 0;
-    uint64_t life = 0;  // A new life of the table voids it.
+    uint64_t incarnation = 0;  // A new life of the table voids it.
   };
 
   /// Tells whether nobody has reserved numbers since this transaction did.
   bool holds_last_reservation() const;
 
-  BatchPtr completed(BatchPtr rows, Work&);
+  BatchPtr completed(BatchPtr rows, CallContext&);
   void remember_vectors(const ChangeSet&);
-  ArrayPtr values_of(int column, const RowIds&, Work&) const;
+  ArrayPtr values_of(int column, const RowIds&, CallContext&) const;
   RowIds next_ids(size_t count);
   bool is_inserted(RowId) const;
 
@@ -84,7 +84,7 @@ class PendingTable {
   size_t kept_ids_ = 0;
   Reservation numbers_;
   int64_t lowest_number_ = INT64_MAX;  // Is the lowest that was drawn.
-  std::optional<uint64_t> life_of_first_number_;
+  std::optional<uint64_t> incarnation_of_first_number_;
 };
 
 }  // namespace quorvane

@@ -9,8 +9,8 @@
 #include "data/storage_error.h"
 #include "storage/constraints/check.h"
 #include "storage/constraints/foreign_keys.h"
-#include "storage/table/table_locks.h"
 #include "storage/on_demand/on_demand_storage.h"
+#include "storage/table/table_locks.h"
 
 namespace quorvane {
 namespace {
@@ -30,11 +30,11 @@ bool holds_any(const Snapshot& table, const RowIds& ids) {
   return std::ranges::any_of(candidates, [&](RowId id) { return table.locate(id).has_value(); });
 }
 
-PreparedChange prepare(PendingTable& pending, Work& work) {
+PreparedChange prepare(PendingTable& pending, CallContext& context) {
   Table& table = *pending.table();
   const Snapshot& base = *pending.base();
   SnapshotPtr now = table.snapshot();
-  if (table.state().lock_file().was_dropped_since(base.life))
+  if (table.state().lock_file().was_dropped_since(base.incarnation))
     throw Error{ErrorKind::would_block, "Table '", table.name(),
                 "' was dropped and created anew during the transaction"};
   if (!now->schema->extends(*base.schema))
@@ -42,19 +42,19 @@ PreparedChange prepare(PendingTable& pending, Work& work) {
                 "' were changed during the transaction"};
   RowIds written = pending.written_ids();
   check_write_conflicts(table, base, *now, written);
-  pending.check_numbers(*now, work);
+  pending.check_numbers(*now, context);
 
-  ChangeSet change = pending.net_change(work);
-  if (change.inserts && (now->life != base.life || holds_any(*now, change.insert_ids)))
+  ChangeSet change = pending.net_change(context);
+  if (change.inserts && (now->incarnation != base.incarnation || holds_any(*now, change.insert_ids)))
     change.insert_ids = table.take_ids(change.insert_ids.size());
   ArrowSchemaPtr given = change.inserts ? change.inserts->schema() : nullptr;
-  return {pending, now, std::move(written), std::move(given), conform(std::move(change), *now->schema)};
+  return {pending, now, std::move(written), std::move(given), coerce_change(std::move(change), *now->schema)};
 }
 
-void check(std::span<const PreparedChange> prepared, Work& work) {
+void check(std::span<const PreparedChange> prepared, CallContext& context) {
   std::vector<ChangedTable> changes;
   for (const auto& [pending, now, written, given, change] : prepared)
-    changes.emplace_back(pending.table(), now, change, given, work);
+    changes.emplace_back(pending.table(), now, change, given, context);
   check_constraints(changes);
 }
 
@@ -69,8 +69,9 @@ SnapshotPtr Transaction::snapshot(const TablePtr& table) {
   return pending == tables_.end() ? kept_.snapshot(table) : pending->view();
 }
 
-std::vector<SnapshotPtr> Transaction::see_together(const std::vector<TablePtr>& tables, Work& work) {
-  TableLocks locks(tables, work);
+std::vector<SnapshotPtr> Transaction::pin_consistent_snapshots(const std::vector<TablePtr>& tables,
+                                                               CallContext& context) {
+  TableLocks locks(tables, context);
   std::vector<SnapshotPtr> snapshots;
   for (const TablePtr& table : tables) {
     kept_.forget(table);
@@ -83,12 +84,12 @@ void Transaction::require_writable() const {
   if (read_only_) throw Error{ErrorKind::permission_denied, "Cannot write in a read-only transaction"};
 }
 
-void Transaction::change(const TablePtr& table, ChangeSet change, uint64_t count, Work& work) {
+void Transaction::change(const TablePtr& table, ChangeSet change, uint64_t count, CallContext& context) {
   if (!change.inserts && change.updates.empty() && change.deletes.empty()) return;
   require_writable();
   auto pending = find(table);
   if (pending == tables_.end()) pending = tables_.emplace(pending, table, kept_.snapshot(table));
-  pending->change(std::move(change), work);
+  pending->change(std::move(change), context);
   count_ += count;
 }
 
@@ -141,7 +142,7 @@ void Transaction::all_or_none(FunctionRef<void()> steps) {
   }
 }
 
-uint64_t Transaction::commit(FunctionRef<OpenTransactionIds()> others, Work& work) {
+uint64_t Transaction::commit(FunctionRef<OpenTransactionIds()> others, CallContext& context) {
   auto changed = tables_ | std::views::filter(&PendingTable::is_changed);
   if (changed.empty()) return count_;
   std::optional<TableLocks> locks;
@@ -150,9 +151,9 @@ uint64_t Transaction::commit(FunctionRef<OpenTransactionIds()> others, Work& wor
     std::vector<TablePtr> related;
     for (const PendingTable& pending : changed)
       std::ranges::copy(related_tables(pending.table()), back_inserter(related));
-    locks.emplace(std::move(related), work);
-    for (PendingTable& pending : changed) prepared.push_back(prepare(pending, work));
-    check(prepared, work);
+    locks.emplace(std::move(related), context);
+    for (PendingTable& pending : changed) prepared.push_back(prepare(pending, context));
+    check(prepared, context);
   } catch (const Error& error) {
     throw CommitError(id_, CommitOutcome::not_committed, error);
   }
@@ -162,7 +163,7 @@ uint64_t Transaction::commit(FunctionRef<OpenTransactionIds()> others, Work& wor
     one.pending.keep_ids();
     changes.push_back({one.pending.table(), {std::move(one.change)}});
   }
-  commit_changes(id_, std::move(changes), work);
+  commit_changes(id_, std::move(changes), context);
   for (PreparedChange& one : prepared)
     remember_commit(*one.pending.table(), id_, one.now->epoch, std::move(one.written), others());
   return count_;

@@ -25,14 +25,14 @@ class Transaction {
   bool has_seen(const TablePtr& table) const { return kept_.keeps(table); }
 
   /// Settles anew on states of one moment, for tables that only the running statement has seen.
-  std::vector<SnapshotPtr> see_together(const std::vector<TablePtr>&, Work&);
+  std::vector<SnapshotPtr> pin_consistent_snapshots(const std::vector<TablePtr>&, CallContext&);
 
   /// Throws if the transaction is read-only.
   void require_writable() const;
 
   /// Makes a change whose ids name live rows of `snapshot(table)`. A value that doesn't fit is refused at once, and
   /// then nothing has changed; constraints are checked by `commit`, which returns the sum of the counts.
-  void change(const TablePtr&, ChangeSet, uint64_t count, Work&);
+  void change(const TablePtr&, ChangeSet, uint64_t count, CallContext&);
 
   bool has_changed(const TablePtr&) const;
   /// Drops the changes to a table, for savepoints too, and sees its newest state from now on.
@@ -50,7 +50,7 @@ class Transaction {
   void all_or_none(FunctionRef<void()> steps);
 
   /// Checks all changes and makes them in one step. Every failure is a CommitError. Nothing may follow it.
-  uint64_t commit(FunctionRef<OpenTransactionIds()> others, Work&);
+  uint64_t commit(FunctionRef<OpenTransactionIds()> others, CallContext&);
 
  private:
   struct Savepoint {
@@ -64,7 +64,7 @@ class Transaction {
 
   const uint64_t id_;
   const bool read_only_;
-  KeptSnapshots kept_;
+  PinnedSnapshots kept_;
   std::list<PendingTable> tables_;
   std::vector<Savepoint> savepoints_;
   uint64_t count_ = 0;

@@ -129,13 +129,13 @@ void TransactionSlot::run(FunctionRef<void(Transaction*)> statement) {
   statement(open->transaction.get());
 }
 
-std::optional<uint64_t> TransactionSlot::commit(Work& work) {
+std::optional<uint64_t> TransactionSlot::commit(CallContext& context) {
   auto open = exchange(nullptr);
   if (!open) return std::nullopt;
   std::lock_guard turn(open->turn);
   if (!open->transaction) throw CommitError(open->id, CommitOutcome::unknown, transaction_not_found(open->id));
   AtExit end([&] { open->end(); });
-  return open->transaction->commit([&] { return open->registry->all_but(open->id); }, work);
+  return open->transaction->commit([&] { return open->registry->all_but(open->id); }, context);
 }
 
 bool TransactionSlot::roll_back() {

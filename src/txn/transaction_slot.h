@@ -11,8 +11,8 @@
 #include <mutex>
 #include <optional>
 
-#include "base/function_ref.h"
 #include "base/call_context.h"
+#include "base/function_ref.h"
 
 namespace quorvane {
 
@@ -34,7 +34,7 @@ class TransactionSlot {
   void run(FunctionRef<void(Transaction*)> statement);
 
   /// Ends the transaction, also if that fails with a CommitError. Returns nothing if there is none.
-  std::optional<uint64_t> commit(Work&);
+  std::optional<uint64_t> commit(CallContext&);
 
   /// Ends the transaction and tells whether there was one.
   bool roll_back();

@@ -30,11 +30,11 @@ void arm(uint64_t skip, std::string_view fault, std::string_view site) {
             by_name<Fault>(fault, std::array{"none", "fail", "half", "exit", "half_then_exit"}));
 }
 
-size_t working_lanes() {
-  Work work;
-  std::vector<size_t> lanes = map_ordered(work, 50 * lane_count(), [](size_t) {
+size_t busy_workers() {
+  CallContext context;
+  std::vector<size_t> lanes = map_ordered(context, 50 * worker_count(), [](size_t) {
     std::this_thread::sleep_for(std::chrono::milliseconds(4));
-    return current_lane();
+    return current_worker();
   });
   return std::set(lanes.begin(), lanes.end()).size();
 }
@@ -45,8 +45,8 @@ const Functions kFunctions{
         "arm_fault(skip, fault='fail', site='file_change')",
         "Lets `skip` passes of the site succeed and the next go wrong. A process that it ends exits with 77."),
     function<disarm_fault>("disarm_fault()", "Disarms the switch and tells whether the fault had struck."),
-    function<limit_lanes>("limit_lanes(lanes)", "Lets at most so many threads work on a loop, or all for 0."),
-    function<working_lanes>("working_lanes()", "Runs a slow loop and counts the threads that took part."),
+    function<limit_workers>("limit_workers(workers)", "Lets at most so many threads work on a loop, or all for 0."),
+    function<busy_workers>("busy_workers()", "Runs a slow loop and counts the threads that took part."),
 };
 
 }  // namespace

@@ -7,9 +7,9 @@
 
 #include "data/coerce.h"
 #include "python/values.h"
-#include "storage/table/multi_table_commit.h"
-#include "storage/scan/read.h"
 #include "storage/on_demand/on_demand_storage.h"
+#include "storage/scan/read.h"
+#include "storage/table/multi_table_commit.h"
 #include "storage/table/table_writer.h"
 
 namespace quorvane::python {
@@ -20,7 +20,7 @@ struct Convert<RowIds> {
   static RowIds from(PyObject* object) {
     RowIds ids;
     if (PyObject_HasAttrString(object, "__arrow_c_array__")) {
-      ArrayPtr numbers = fit(from_python<ArrayPtr>(object), {"_id", ColumnType::int64});
+      ArrayPtr numbers = coerce(from_python<ArrayPtr>(object), {"_id", ColumnType::int64});
       ids.assign(numbers->data()->GetValues<RowId>(1), numbers->data()->GetValues<RowId>(1) + numbers->length());
     } else {
       for (uint64_t id : from_python<std::vector<uint64_t>>(object)) ids.push_back(RowId{id});
@@ -47,23 +47,24 @@ constexpr std::array kCodecNames = {"none", "lz4", "zstd"};
 
 struct ProbeTable {
   TablePtr table;
-  Durability durability;
+  DurabilityLevel durability;
   SchemaPtr seen = nullptr;
 };
 
 using Seconds = std::optional<double>;
 
 /// Runs `body` without the interpreter lock; what goes wrong in it is an OSError.
-auto in_storage(Durability durability, auto body, Seconds wait = {}) {
-  Work work;
-  work.durability = durability;
-  if (wait) work.lock_deadline = Deadline::clock::now() + std::chrono::microseconds(static_cast<int64_t>(*wait * 1e6));
-  return without_gil([&] { return raising(PyExc_OSError, [&] { return body(work); }); });
+auto in_storage(DurabilityLevel durability, auto body, Seconds wait = {}) {
+  CallContext context;
+  context.durability = durability;
+  if (wait)
+    context.lock_deadline = Deadline::clock::now() + std::chrono::microseconds(static_cast<int64_t>(*wait * 1e6));
+  return without_gil([&] { return raising(PyExc_OSError, [&] { return body(context); }); });
 }
 
 void with_writer(ProbeTable& probe, FunctionRef<void(TableWriter&)> body, Seconds wait = {}) {
-  auto write = [&](Work& work) {
-    TableWriter writer(probe.table, work);
+  auto write = [&](CallContext& context) {
+    TableWriter writer(probe.table, context);
     body(writer);
     writer.publish();
   };
@@ -118,7 +119,7 @@ BatchPtr read_snapshot(ProbeSnapshot& probe, std::optional<std::vector<std::stri
   for (const std::string& name : columns.value_or(std::vector<std::string>{}))
     spec.columns.push_back(position_of(*snapshot.schema, name));
   if (ids) spec.rows = std::span<const RowId>(*ids);
-  return in_storage(Durability::fast, [&](Work& work) { return read(snapshot, spec, work); });
+  return in_storage(DurabilityLevel::fast, [&](CallContext& context) { return read(snapshot, spec, context); });
 }
 
 std::tuple<RowIds, RowIds, RowIds> changed_since(ProbeSnapshot& after, PyObject* before) {
@@ -148,7 +149,8 @@ const Class<ProbeSnapshot> kSnapshot{
 // Tables
 
 std::unique_ptr<ProbeSnapshot> snapshot(ProbeTable& probe) {
-  return std::make_unique<ProbeSnapshot>(in_storage(probe.durability, [&](Work&) { return probe.table->snapshot(); }));
+  return std::make_unique<ProbeSnapshot>(
+      in_storage(probe.durability, [&](CallContext&) { return probe.table->snapshot(); }));
 }
 
 BatchPtr read_table(ProbeTable& probe, std::optional<std::vector<std::string>> columns, std::optional<RowIds> ids) {
@@ -167,8 +169,8 @@ std::optional<uint64_t> insert_unsaved(ProbeTable& probe, DictArgument row) {
     PyObject* cell = PyDict_GetItemString(row.object, column.name.c_str());
     cells.push_back(cell ? read_cell(cell, column) : Value{});
   }
-  auto id =
-      in_storage(probe.durability, [&](Work& work) { return probe.table->insert_unsaved(probe.seen, cells, work); });
+  auto id = in_storage(probe.durability,
+                       [&](CallContext& context) { return probe.table->insert_unsaved(probe.seen, cells, context); });
   return id ? std::optional(number_of(*id)) : std::nullopt;
 }
 
@@ -239,16 +241,16 @@ bool set_compression(ProbeTable& probe, std::string_view name) {
 }
 
 void fold(ProbeTable& probe) {
-  in_storage(probe.durability, [&](Work& work) {
-    TableWriter writer(probe.table, work);
-    TableState& state = probe.table->state();
-    if (state.file_state().image) state.change_files([&] { state.fold(work); });
+  in_storage(probe.durability, [&](CallContext& context) {
+    TableWriter writer(probe.table, context);
+    OnDemandStorage& state = probe.table->state();
+    if (state.file_state().image) state.change_files([&] { state.fold(context); });
     writer.publish();
   });
 }
 
 void flush(ProbeTable& probe) {
-  in_storage(probe.durability, [&](Work& work) { probe.table->flush(work); });
+  in_storage(probe.durability, [&](CallContext& context) { probe.table->flush(context); });
 }
 
 void set_auto_flush(ProbeTable& probe, uint64_t rows, uint64_t bytes) { probe.table->set_auto_flush({rows, bytes}); }
@@ -291,11 +293,11 @@ const Class<ProbeTable> kTable{
 
 std::unique_ptr<ProbeDatabase> open(Path directory, std::string_view durability) {
   return std::make_unique<ProbeDatabase>(Database::open(directory),
-                                         by_name<Durability>(durability, std::array{"fast", "safe", "max"}));
+                                         by_name<DurabilityLevel>(durability, std::array{"fast", "safe", "max"}));
 }
 
 std::unique_ptr<ProbeTable> table(ProbeDatabase& probe, std::string_view name) {
-  auto find = [&](Work&) { return probe.database->table(name); };
+  auto find = [&](CallContext&) { return probe.database->table(name); };
   return std::make_unique<ProbeTable>(in_storage(probe.durability, find), probe.durability);
 }
 
@@ -310,24 +312,24 @@ std::unique_ptr<ProbeTable> create(ProbeDatabase& probe, std::string_view name, 
   auto fill = [&](TableWriter& writer) {
     for (const BatchPtr& batch : batches) writer.apply({.inserts = batch});
   };
-  auto make = [&](Work& work) { return probe.database->create_table(name, schema, work, fill); };
+  auto make = [&](CallContext& context) { return probe.database->create_table(name, schema, context, fill); };
   return std::make_unique<ProbeTable>(in_storage(probe.durability, make), probe.durability);
 }
 
 bool drop_table(ProbeDatabase& probe, std::string_view name) {
-  return in_storage(probe.durability, [&](Work& work) { return probe.database->drop_table(name, work); });
+  return in_storage(probe.durability, [&](CallContext& context) { return probe.database->drop_table(name, context); });
 }
 
 void drop_all(ProbeDatabase& probe) {
-  in_storage(probe.durability, [&](Work& work) { probe.database->drop_all_tables(work); });
+  in_storage(probe.durability, [&](CallContext& context) { probe.database->drop_all_tables(context); });
 }
 
 std::vector<std::string> tables(ProbeDatabase& probe) {
-  return in_storage(probe.durability, [&](Work&) { return probe.database->table_names(); });
+  return in_storage(probe.durability, [&](CallContext&) { return probe.database->table_names(); });
 }
 
 void close(ProbeDatabase& probe) {
-  in_storage(probe.durability, [&](Work& work) { probe.database->close(work); });
+  in_storage(probe.durability, [&](CallContext& context) { probe.database->close(context); });
 }
 
 std::vector<RowIds> commit(ProbeDatabase& probe, PyObject* changes) {
@@ -340,26 +342,26 @@ std::vector<RowIds> commit(ProbeDatabase& probe, PyObject* changes) {
     all.push_back({target->table,
                    {change_of(*target, part.at(0).get(), part.at(1).get(), from_python<RowIds>(part.at(2).get()))}});
   });
-  return in_storage(probe.durability, [&](Work& work) {
-    TableLocks locks(tables, work);
+  return in_storage(probe.durability, [&](CallContext& context) {
+    TableLocks locks(tables, context);
     std::vector<RowIds> inserted;
     for (auto& [table, changes] : all) {
-      ChangeSet& change = changes[0] = conform(std::move(changes[0]), *table->schema());
+      ChangeSet& change = changes[0] = coerce_change(std::move(changes[0]), *table->schema());
       if (change.inserts) change.insert_ids = table->take_ids(change.inserts->num_rows());
       inserted.push_back(change.insert_ids);
     }
-    commit_changes(1, std::move(all), work);
+    commit_changes(1, std::move(all), context);
     return inserted;
   });
 }
 
 std::vector<BatchPtr> read_together(ProbeDatabase& probe, std::vector<std::string> names) {
-  return in_storage(probe.durability, [&](Work& work) {
+  return in_storage(probe.durability, [&](CallContext& context) {
     std::vector<TablePtr> tables;
     for (const std::string& name : names) tables.push_back(probe.database->table(name));
     std::vector<BatchPtr> batches;
-    for (const SnapshotPtr& snapshot : snapshots_together(tables, work))
-      batches.push_back(read(*snapshot, {all_columns(*snapshot->schema)}, work));
+    for (const SnapshotPtr& snapshot : snapshots_together(tables, context))
+      batches.push_back(read(*snapshot, {all_columns(*snapshot->schema)}, context));
     return batches;
   });
 }

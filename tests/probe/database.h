@@ -2,14 +2,14 @@
 #pragma once
 
 #include "probe.h"
-#include "storage/table/database.h"
 #include "storage/snapshot/snapshot.h"
+#include "storage/table/database.h"
 
 namespace quorvane::python {
 
 struct ProbeDatabase {
   DatabasePtr database;
-  Durability durability;
+  DurabilityLevel durability;
 };
 
 struct ProbeSnapshot {

@@ -15,23 +15,24 @@ namespace {
 
 using Picked = std::optional<std::vector<uint16_t>>;
 
-Rows rows_of(const arrow::RecordBatch& batch, const Picked& picked) {
-  return picked ? Rows{0, std::ssize(*picked), picked->data()} : Rows{0, batch.num_rows()};
+RowSelection rows_of(const arrow::RecordBatch& batch, const Picked& picked) {
+  return picked ? RowSelection{0, std::ssize(*picked), picked->data()} : RowSelection{0, batch.num_rows()};
 }
 
-BoundPtr bound(decltype(bind_expression) bind, std::string_view text, const arrow::RecordBatch& batch, Work& work) {
+BoundPtr bound(decltype(bind_expression) bind, std::string_view text, const arrow::RecordBatch& batch,
+               CallContext& context) {
   std::vector<ScopeColumn> columns;
   for (const auto& field : batch.schema()->fields()) columns.push_back({.name = field->name(), .type = field->type()});
-  return bind(*sql::parse_condition(text), columns, {}, work);
+  return bind(*sql::parse_condition(text), columns, {}, context);
 }
 
 ArrayPtr evaluate_text(std::string_view text, const BatchPtr& batch, const Picked& picked,
                        std::optional<uint64_t> memory) {
   return without_gil([&] {
-    Work work;
-    work.memory.limit = memory.value_or(UINT64_MAX);
-    BoundPtr expression = bound(bind_expression, text, *batch, work);
-    ArrayPtr values = without_dictionary(evaluate(*expression, BatchScope(*batch), rows_of(*batch, picked), work));
+    CallContext context;
+    context.memory.limit = memory.value_or(UINT64_MAX);
+    BoundPtr expression = bound(bind_expression, text, *batch, context);
+    ArrayPtr values = without_dictionary(evaluate(*expression, BatchScope(*batch), rows_of(*batch, picked), context));
     check(values->Validate());
     return values;
   });
@@ -39,18 +40,18 @@ ArrayPtr evaluate_text(std::string_view text, const BatchPtr& batch, const Picke
 
 ArrayPtr mask(std::string_view text, const BatchPtr& batch, const Picked& picked) {
   return without_gil([&] {
-    Work work;
-    Rows rows = rows_of(*batch, picked);
+    CallContext context;
+    RowSelection rows = rows_of(*batch, picked);
     BoolWriter passing(rows.count);
-    evaluate_mask(*bound(bind_condition, text, *batch, work), BatchScope(*batch), rows, passing.words(), work);
+    evaluate_mask(*bound(bind_condition, text, *batch, context), BatchScope(*batch), rows, passing.words(), context);
     return passing.finish();
   });
 }
 
 BatchPtr filter(std::string_view text, const BatchPtr& batch) {
   return without_gil([&] {
-    Work work;
-    return filter_batch(*bound(bind_condition, text, *batch, work), batch, work);
+    CallContext context;
+    return filter_batch(*bound(bind_condition, text, *batch, context), batch, context);
   });
 }
 

@@ -26,24 +26,24 @@ BatchPtr aggregate(const Batches& table, const std::vector<int>& keys, const std
   std::vector<Aggregate> aggregates;
   for (size_t i = 0; i < kinds.size(); ++i)
     aggregates.push_back({by_name<AggregateKind>(kinds[i], names), columns.at(i)});
-  Work work;
-  MemoryCharge charge(work.memory);
-  return collect(aggregate_rows(stream_from(table), keys, aggregates, charge, work), work);
+  CallContext context;
+  MemoryCharge charge(context.memory);
+  return collect(aggregate_rows(stream_from(table), keys, aggregates, charge, context), context);
 }
 
 BatchPtr join_tables(std::string_view kind, const Batches& left, const Batches& right, const std::vector<int>& keys) {
   Join join{by_name<JoinKind>(kind, {"inner", "left", "right", "full", "semi", "anti"}),
             {stream_from(left), keys, {}, all_of(left)},
             {stream_from(right), keys, {}, kind == "semi" || kind == "anti" ? std::vector<int>{} : all_of(right)}};
-  Work work;
-  return collect(join_rows(std::move(join), work), work);
+  CallContext context;
+  return collect(join_rows(std::move(join), context), context);
 }
 
 BatchPtr combine(std::string_view op, bool all, const Batches& left, const Batches& right) {
-  Work work;
-  MemoryCharge charge(work.memory);
+  CallContext context;
+  MemoryCharge charge(context.memory);
   const auto chosen = by_name<SetOperator>(op, {"unite", "intersect", "except"});
-  return collect(set_operation(chosen, all, stream_from(left), stream_from(right), charge, work), work);
+  return collect(set_operation(chosen, all, stream_from(left), stream_from(right), charge, context), context);
 }
 
 const Functions kFunctions{

@@ -13,9 +13,9 @@ namespace {
 using Answer = std::optional<std::vector<uint64_t>>;
 
 Answer ask(ProbeDatabase& probe, std::string_view name, auto look_up) {
-  Work work;
+  CallContext context;
   TablePtr table = probe.database->table(name);
-  std::optional<RowIds> ids = look_up(*table, table->snapshot(), work);
+  std::optional<RowIds> ids = look_up(*table, table->snapshot(), context);
   if (!ids) return std::nullopt;
   std::vector<uint64_t> numbers;
   for (RowId id : *ids) numbers.push_back(number_of(id));
@@ -33,14 +33,14 @@ Range<Value> range_of(const arrow::Array& bounds, bool open) {
 Answer find_values(ProbeDatabase& probe, std::string_view table, std::string column, ArrayPtr values) {
   OneOf<Value> wanted;
   for (int64_t row = 0; row < values->length(); ++row) wanted.values.push_back(value_from_array(*values, row));
-  return ask(probe, table, [&](Table& open, const SnapshotPtr& now, Work& work) {
-    return index_lookup_predicate(open, now, column, wanted, work);
+  return ask(probe, table, [&](Table& open, const SnapshotPtr& now, CallContext& context) {
+    return index_lookup_predicate(open, now, column, wanted, context);
   });
 }
 
 Answer find_range(ProbeDatabase& probe, std::string_view table, std::string column, ArrayPtr bounds, bool is_open) {
-  return ask(probe, table, [&](Table& open, const SnapshotPtr& now, Work& work) {
-    return index_lookup_predicate(open, now, column, range_of(*bounds, is_open), work);
+  return ask(probe, table, [&](Table& open, const SnapshotPtr& now, CallContext& context) {
+    return index_lookup_predicate(open, now, column, range_of(*bounds, is_open), context);
   });
 }
 
@@ -50,9 +50,9 @@ Answer find_key(ProbeDatabase& probe, std::string_view table, std::vector<std::s
   for (int i = 0; i < row->num_columns(); ++i) known[row->column_name(i)] = value_from_array(*row->column(i), 0);
   std::optional<ColumnRange> range;
   if (bounds) range = {(*bounds)->column_name(0), range_of(*(*bounds)->column(0), false)};
-  return ask(probe, table, [&](Table& open, const SnapshotPtr& now, Work& work) {
-    std::optional<RowIds> ids = index_lookup_full_key(open, now, columns, known, work);
-    return ids ? ids : index_lookup_prefix(open, now, columns, known, range, work);
+  return ask(probe, table, [&](Table& open, const SnapshotPtr& now, CallContext& context) {
+    std::optional<RowIds> ids = index_lookup_full_key(open, now, columns, known, context);
+    return ids ? ids : index_lookup_prefix(open, now, columns, known, range, context);
   });
 }
 

@@ -39,9 +39,9 @@ Accepted accepted_of(PyObject* object) {
   return Range<T>{bound(items.at(0)), bound(items.at(1))};
 }
 
-ColumnTest test_of(PyObject* dict, const TableSchema& schema) {
-  ColumnTest test{position_of(schema, member<std::string>(dict, "column")), AnyValue{}, member<bool>(dict, "negated"),
-                  member<bool>(dict, "null_passes")};
+ColumnPredicate test_of(PyObject* dict, const TableSchema& schema) {
+  ColumnPredicate test{position_of(schema, member<std::string>(dict, "column")), AnyValue{},
+                       member<bool>(dict, "negated"), member<bool>(dict, "null_passes")};
   const auto accepted = member<Object>(dict, "accepted");
   if (accepted.get() == Py_None) return test;
   const PhysicalType type =
@@ -85,19 +85,19 @@ BatchPtr scan(ProbeSnapshot& probe, std::vector<std::string> columns, PyObject* 
   ReadSpec spec{.filter = filter_of(where, *snapshot.schema), .offset = offset, .limit = limit.value_or(kNoLimit)};
   for (const std::string& name : columns) spec.columns.push_back(position_of(*snapshot.schema, name));
 
-  Work work;
+  CallContext context;
   if (streamed)
-    return collect(scan_table(probe.snapshot, spec.columns, spec.filter, {}, ScanBatches::small, work), work, offset,
-                   spec.limit);
+    return collect(scan_table(probe.snapshot, spec.columns, spec.filter, {}, ScanBatches::small, context), context,
+                   offset, spec.limit);
   if (!top_by.empty()) {
-    const auto top = top_rows(Scan(snapshot, spec.filter, {}, work), keys_of(top_by, *snapshot.schema), spec.limit);
-    return gather(snapshot, top, spec.columns, work);
+    const auto top = top_rows(Scan(snapshot, spec.filter, {}, context), keys_of(top_by, *snapshot.schema), spec.limit);
+    return gather(snapshot, top, spec.columns, context);
   }
   RowIds listed_ids;
   std::vector<RowPosition> listed_positions;
   if (ids) spec.rows = as_names(*ids, listed_ids);
   if (positions) spec.rows = as_names(*positions, listed_positions);
-  return read(snapshot, spec, work);
+  return read(snapshot, spec, context);
 }
 
 const Methods<ProbeSnapshot> kMethods{method<scan>(

@@ -6,8 +6,8 @@
 #include <mutex>
 
 #include "database.h"
-#include "query/session/statement_cache.h"
 #include "query/executor/select/query.h"
+#include "query/session/statement_cache.h"
 
 namespace quorvane::python {
 namespace {
@@ -30,7 +30,7 @@ class ProbeSession {
 
   void cancel() {
     std::lock_guard lock(mutex_);
-    for (QueryContext& context : running_) context.cancelled = true;
+    for (ExecutorContext& context : running_) context.cancelled = true;
   }
 
  private:
@@ -45,12 +45,12 @@ class ProbeSession {
     }
 
     ProbeSession& probe;
-    std::list<QueryContext>::iterator context;
+    std::list<ExecutorContext>::iterator context;
   };
 
   Session session_;
   std::mutex mutex_;
-  std::list<QueryContext> running_;
+  std::list<ExecutorContext> running_;
 };
 
 std::unique_ptr<ProbeSession> open_session(const Path& root) {
@@ -62,10 +62,10 @@ std::unique_ptr<ProbeSession> session_of(ProbeDatabase& probe) {
 }
 
 Object run_sql(ProbeSession& probe, std::string_view text, bool paths) {
-  ExecutionResult result = probe.call([&](QueryContext& context) {
-    context.use_paths = paths;
+  ExecutionResult result = probe.call([&](ExecutorContext& context) {
+    context.use_fast_paths = paths;
     struct Audit {
-      QueryContext& context;
+      ExecutorContext& context;
       ~Audit() { bytes_left_charged += context.memory.used; }
     } audit{context};
     return context.session.run(text, context);
@@ -74,7 +74,7 @@ Object run_sql(ProbeSession& probe, std::string_view text, bool paths) {
 }
 
 std::string stage(ProbeSession& probe, std::string_view text) {
-  return probe.call([&](QueryContext& context) {
+  return probe.call([&](ExecutorContext& context) {
     context.stage = "";
     context.session.run(text, context);
     return *context.stage;
@@ -82,7 +82,7 @@ std::string stage(ProbeSession& probe, std::string_view text) {
 }
 
 std::vector<std::pair<std::string, std::string>> describe(ProbeSession& probe, std::string_view text) {
-  ArrowSchemaPtr schema = probe.call([&](QueryContext& context) {
+  ArrowSchemaPtr schema = probe.call([&](ExecutorContext& context) {
     StatementList statements = parsed_statements(text);
     if (statements->size() != 1) throw Error{ErrorKind::invalid_input, "Only one statement can be described"};
     ArrowSchemaPtr described;

@@ -1,10 +1,10 @@
 // The parser and the texts of its trees.
 
 #include "probe.h"
-#include "query/parser/parse.h"
 #include "query/ast/json.h"
 #include "query/ast/print.h"
 #include "query/ast/walk.h"
+#include "query/parser/parse.h"
 
 namespace quorvane::python {
 namespace {

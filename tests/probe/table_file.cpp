@@ -27,8 +27,8 @@ constexpr std::array<std::string_view, 6> kEncodingNames = {"absent", "sequence"
 /// Runs `body` without the interpreter lock; what goes wrong in it is an OSError.
 template <class Body>
 auto on_file(Body body) {
-  Work work;
-  return without_gil([&] { return raising(PyExc_OSError, [&] { return body(work); }); });
+  CallContext context;
+  return without_gil([&] { return raising(PyExc_OSError, [&] { return body(context); }); });
 }
 
 ColumnType column_type_named(std::string_view name) {
@@ -61,11 +61,13 @@ void write(Path path, Batches rows, std::string_view compression, bool sync) {
   int64_t next_id = 1;
   auto next = rows.batches.begin();
   BatchSource source = [&] { return next == rows.batches.end() ? nullptr : with_ids(*next++, next_id); };
-  on_file([&](Work& work) { write_table(path, schema, rows.batches.empty() ? nullptr : source, options, work); });
+  on_file([&](CallContext& context) {
+    write_table(path, schema, rows.batches.empty() ? nullptr : source, options, context);
+  });
 }
 
 void append(Path path, Batches rows, std::optional<size_t> replaces, bool sync) {
-  on_file([&](Work& work) {
+  on_file([&](CallContext& context) {
     const ImagePtr now = open_table_file(path);
     int64_t next_id = 1;
     for (const SegmentPtr& segment : now->segments)
@@ -73,7 +75,7 @@ void append(Path path, Batches rows, std::optional<size_t> replaces, bool sync) 
     FileChange change{.schema = std::make_shared<TableSchema>(with_fields(*now->footer.schema, *rows.schema))};
     if (replaces) change.groups.push_back({replaces, nullptr});
     for (const BatchPtr& batch : rows.batches) change.groups.push_back({replaces, with_ids(batch, next_id)});
-    publish(now, change, Sync{sync}, work);
+    publish(now, change, Sync{sync}, context);
   });
 }
 
@@ -96,8 +98,8 @@ std::vector<Part> parts_of(const TableImage& image, const std::optional<std::vec
   uint64_t position = 0;
   for (const SegmentPtr& segment : image.segments) {
     const uint64_t* deleted = segment->stored_deletions();
-    for (int64_t first = 0; first < segment->rows(); first += kPickableRows) {
-      Part part{segment, first, std::min(kPickableRows, segment->rows() - first)};
+    for (int64_t first = 0; first < segment->rows(); first += kMorselRows) {
+      Part part{segment, first, std::min(kMorselRows, segment->rows() - first)};
       for (int64_t i = 0; (deleted || wanted) && i < part.count; ++i) {
         if (deleted && get_bit(deleted, first + i)) continue;
         if (!wanted || std::ranges::binary_search(*wanted, position + first + i)) part.picked.push_back(i);
@@ -110,7 +112,8 @@ std::vector<Part> parts_of(const TableImage& image, const std::optional<std::vec
   return parts;
 }
 
-BatchPtr read_parts(const TableSchema& schema, std::span<const int> columns, std::span<const Part> parts, Work& work) {
+BatchPtr read_parts(const TableSchema& schema, std::span<const int> columns, std::span<const Part> parts,
+                    CallContext& context) {
   arrow::FieldVector fields;
   std::vector<TypePtr> types;
   for (int column : columns) {
@@ -120,29 +123,29 @@ BatchPtr read_parts(const TableSchema& schema, std::span<const int> columns, std
   std::vector<int64_t> counts;
   for (const Part& part : parts) counts.push_back(part.count);
   auto open_part = [&](size_t i) {
-    const Rows rows{parts[i].first, parts[i].count, parts[i].picked.empty() ? nullptr : parts[i].picked.data()};
+    const RowSelection rows{parts[i].first, parts[i].count, parts[i].picked.empty() ? nullptr : parts[i].picked.data()};
     std::vector<ChunkRows> chunks;
     for (int column : columns) chunks.push_back({parts[i].segment->chunk(column), rows});
     return chunks;
   };
   return make_batch(arrow::schema(fields), std::reduce(counts.begin(), counts.end()),
-                    columns_to_arrow(types, counts, open_part, work));
+                    columns_to_arrow(types, counts, open_part, context));
 }
 
 BatchPtr read(Path path, std::optional<std::vector<std::string>> names, std::optional<std::vector<uint64_t>> positions,
               bool after_power_cut) {
-  return on_file([&](Work& work) {
+  return on_file([&](CallContext& context) {
     const ImagePtr image = after_power_cut ? open_at_last_whole_footer(path) : open_table_file(path);
     if (!image) throw Error{ErrorKind::invalid_data, "No whole footer"};
     const TableSchema& schema = *image->footer.schema;
     std::vector<int> columns(names ? names->size() : schema.columns.size() + 1);
     for (int i = 0; i < std::ssize(columns); ++i) columns[i] = names ? column_named(schema, (*names)[i]) : i - 1;
-    return read_parts(schema, columns, parts_of(*image, positions), work);
+    return read_parts(schema, columns, parts_of(*image, positions), context);
   });
 }
 
 Object read_blob(Path path, std::string_view column, uint64_t id, uint64_t offset, uint64_t length) {
-  const BufferPtr bytes = on_file([&](Work&) {
+  const BufferPtr bytes = on_file([&](CallContext&) {
     const ImagePtr image = open_table_file(path);
     for (const SegmentPtr& segment : image->segments) {
       std::optional<uint32_t> row = segment->find(RowId{id});
@@ -161,7 +164,7 @@ std::string describe_column(const Segment& segment, int position, const Column& 
   std::string text =
       concat("  ", column.name, ": ", traits(column.type).name, ", ",
              kEncodingNames[static_cast<size_t>(chunk->encoding())], ", ", chunk->layout().size, " bytes");
-  if (const Zone* zone = segment.zone(position)) {
+  if (const ZoneMap* zone = segment.zone(position)) {
     text += zone->is_float ? concat(", from ", zone->float_min(), " to ", zone->float_max())
                            : concat(is_text(column.type) ? ", lengths from " : ", from ", zone->min, " to ", zone->max);
   }
@@ -169,7 +172,7 @@ std::string describe_column(const Segment& segment, int position, const Column& 
 }
 
 std::string describe(Path path) {
-  return on_file([&](Work&) {
+  return on_file([&](CallContext&) {
     const ImagePtr image = open_table_file(path);
     const TableFileHeader& header = image->header;
     std::string text = concat("version ", header.version, ", ", header.live_rows, " rows, ", header.column_count,
@@ -191,7 +194,7 @@ std::string describe(Path path) {
 
 ArrayPtr encode_vectors(ArrayPtr vectors, std::string_view type) {
   const Column column{"vectors", column_type_named(type), {}, Chunk(vectors).layout().dimension};
-  return on_file([&](Work& work) { return quantize_vectors(vectors, column, work); });
+  return on_file([&](CallContext& context) { return quantize_vectors(vectors, column, context); });
 }
 
 ArrayPtr decode_vectors(ArrayPtr codes, std::string_view type, uint32_t dimension) {
@@ -200,10 +203,11 @@ ArrayPtr decode_vectors(ArrayPtr codes, std::string_view type, uint32_t dimensio
     throw Exception{PyExc_TypeError, "expected ", stored_type(column)->ToString()};
   }
   const auto chunk = std::make_shared<Chunk>(codes, column);
-  std::vector<int64_t> counts(chunk->rows() / kPickableRows, kPickableRows);
-  counts.push_back(chunk->rows() % kPickableRows);
-  auto open_part = [&](int64_t i) { return std::vector<ChunkRows>{{chunk, {i * kPickableRows, counts[i]}}}; };
-  return on_file([&](Work& work) { return columns_to_arrow({{column.arrow_type()}}, counts, open_part, work)[0]; });
+  std::vector<int64_t> counts(chunk->rows() / kMorselRows, kMorselRows);
+  counts.push_back(chunk->rows() % kMorselRows);
+  auto open_part = [&](int64_t i) { return std::vector<ChunkRows>{{chunk, {i * kMorselRows, counts[i]}}}; };
+  return on_file(
+      [&](CallContext& context) { return columns_to_arrow({{column.arrow_type()}}, counts, open_part, context)[0]; });
 }
 
 const Functions kFunctions{

@@ -222,7 +222,7 @@ def start(work, *arguments):
     if child := os.fork():
         return child
     try:
-        p.limit_lanes(2)
+        p.limit_workers(2)
         work(*arguments)
     except BaseException:
         traceback.print_exc()

@@ -23,11 +23,11 @@ def test_floats_are_written_with_the_shortest_digits_and_no_exponent(number):
 def test_parent_and_child_of_a_fork_both_have_a_pool():
     program = """if True:
         import os, vrel_probe as p
-        before = p.working_lanes()
+        before = p.busy_workers()
         child = os.fork()
         if child == 0:
-            os._exit(p.working_lanes())
-        lanes = before, os.waitstatus_to_exitcode(os.waitpid(child, 0)[1]), p.working_lanes()
+            os._exit(p.busy_workers())
+        lanes = before, os.waitstatus_to_exitcode(os.waitpid(child, 0)[1]), p.busy_workers()
         assert min(lanes) > 1, lanes
     """
     subprocess.run([sys.executable, "-c", program], check=True)

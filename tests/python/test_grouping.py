@@ -123,12 +123,12 @@ def test_doubles_add_up_to_the_same_bits_on_any_number_of_lanes():
     data = pa.table({"key": keys, "x": [rng.uniform(-1, 1) * 10 ** rng.randrange(12) for _ in keys]})
     data = pa.Table.from_batches(data.to_batches(max_chunksize=2000))
     together = aggregate(data, [0], [("sum", 1)])
-    p.limit_lanes(1)
+    p.limit_workers(1)
     p.use_tiny_work_sizes(False)
     try:
         assert aggregate(data, [0], [("sum", 1)]) == together
     finally:
-        p.limit_lanes(0)
+        p.limit_workers(0)
 
 
 def test_doubles_without_keys_are_added_in_four_partial_sums():

@@ -60,12 +60,12 @@ def rows_of(table, ordered):
 
 @contextlib.contextmanager
 def one_lane_and_tiny_sizes():
-    p.limit_lanes(1)
+    p.limit_workers(1)
     p.use_tiny_work_sizes(True)
     try:
         yield
     finally:
-        p.limit_lanes(0)
+        p.limit_workers(0)
         p.use_tiny_work_sizes(False)
 
 

@@ -101,7 +101,7 @@ def test_one_query_many_ways(session, scattered, query):
     assert answer.num_rows > 0
     assert session.describe(query) == [(field.name, str(field.type)) for field in answer.schema]
     assert session.sql(query, paths=False) == answer
-    with setting(p.limit_lanes, 1, 0):
+    with setting(p.limit_workers, 1, 0):
         assert session.sql(query) == answer
     with setting(p.use_tiny_work_sizes, True, False):
         assert session.sql(query) == answer

@@ -64,20 +64,20 @@ TEST_CASE("the cache forgets what was used longest ago") {
 }
 
 TEST_CASE("a loop throws the first error in input order, unless it was cancelled") {
-  Work work;
+  CallContext context;
   bool cancel = false;
   auto task = [&](size_t i) {
     if (i == 3) std::this_thread::sleep_for(20ms);
-    if (i == 3 && cancel) work.cancelled = true;
+    if (i == 3 && cancel) context.cancelled = true;
     if (i >= 3) throw Error{ErrorKind::other, i};
   };
-  CHECK_THROWS_WITH(parallel_for(work, 100, task), "3");
+  CHECK_THROWS_WITH(parallel_for(context, 100, task), "3");
   cancel = true;
-  CHECK_THROWS_WITH(parallel_for(work, 100, task), "query cancelled");
+  CHECK_THROWS_WITH(parallel_for(context, 100, task), "query cancelled");
 }
 
 TEST_CASE("a budget may be reached but not passed, and gets back what was taken") {
-  MemoryBudget budget{.limit = 100};
+  QueryMemoryBudget budget{.limit = 100};
   {
     MemoryCharge charge(budget);
     charge.add(100);
@@ -110,10 +110,10 @@ TEST_CASE("a replaced file is the old or the new one, whichever step fails") {
 TEST_CASE("a lock shuts out other files until it is dropped") {
   ScratchDirectory directory;
   File first(directory.path / "lock", File::Mode::create), second(directory.path / "lock", File::Mode::write);
-  Work work{.lock_deadline = Deadline::clock::now() + 5ms};
+  CallContext context{.lock_deadline = Deadline::clock::now() + 5ms};
   {
-    FileLock held(first, LockMode::exclusive, work);
-    CHECK_THROWS_WITH(FileLock(second, LockMode::shared, work), doctest::Contains("Database is locked (waited "));
+    FileLock held(first, LockMode::exclusive, context);
+    CHECK_THROWS_WITH(FileLock(second, LockMode::shared, context), doctest::Contains("Database is locked (waited "));
   }
   CHECK(second.try_lock(LockMode::exclusive));
 }

@@ -107,8 +107,8 @@ void check_against_stable_sort(size_t rows, uint64_t seed) {
 
   for (uint64_t limit : {kNoLimit, rows / 2, rows / 40, uint64_t{1}}) {
     CAPTURE(limit);
-    Work work;
-    const RowOrder order = order_rows(*batch, keys, limit, work);
+    CallContext context;
+    const RowOrder order = order_rows(*batch, keys, limit, context);
     REQUIRE(std::ranges::equal(order.rows, std::span(expected).first(std::min(rows, limit))));
     REQUIRE(std::ranges::equal(order.ties, std::span(ties).first(std::min(rows, limit))));
   }

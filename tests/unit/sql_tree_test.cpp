@@ -1,11 +1,11 @@
 #include <doctest/doctest.h>
 
 #include "base/strings.h"
-#include "query/parser/parse.h"
-#include "query/parser/tokens.h"
 #include "query/ast/json.h"
 #include "query/ast/print.h"
 #include "query/ast/walk.h"
+#include "query/parser/parse.h"
+#include "query/parser/tokens.h"
 
 namespace quorvane::sql {
 namespace {

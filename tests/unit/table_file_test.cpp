@@ -40,16 +40,16 @@ ArrayPtr ids_up_to(int64_t last) {
 struct TableFile {
   ImagePtr write(BatchPtr rows, WriteOptions options = {}) {
     return write_table(
-        path, schema, [&] { return std::exchange(rows, nullptr); }, options, work);
+        path, schema, [&] { return std::exchange(rows, nullptr); }, options, context);
   }
   ImagePtr append(const ImagePtr& now, BatchPtr rows) {
-    return publish(now, {{{{}, std::move(rows)}}}, Sync::no, work);
+    return publish(now, {{{{}, std::move(rows)}}}, Sync::no, context);
   }
 
   ScratchDirectory directory;
   Path path = directory.path / "t.vrel";
   TableSchema schema{{{"n", ColumnType::int64}}};
-  Work work;
+  CallContext context;
 };
 
 TEST_CASE_FIXTURE(TableFile, "an image shares what is unchanged, and outlives every change") {
@@ -70,24 +70,24 @@ TEST_CASE_FIXTURE(TableFile, "an image shares what is unchanged, and outlives ev
 }
 
 TEST_CASE_FIXTURE(TableFile, "staged groups are seen by their writer alone until they are published") {
-  StagedChange change(write(numbers("[1]")), Sync::no, work);
+  StagedChange change(write(numbers("[1]")), Sync::no, context);
   change.add({{{{}, numbers("[2, 3]")}}});
   const ImagePtr staged = change.unpublished();
   CHECK(staged->segments.at(1)->find(RowId{3}) == 1);
   CHECK(open_table_file(path)->header.live_rows == 1);
 
-  publish(staged, {.flags = kLogFoldedFlag}, Sync::no, work);
+  publish(staged, {.flags = kLogFoldedFlag}, Sync::no, context);
   const ImagePtr published = open_table_file(path);
   CHECK(published->header.live_rows == 3);
   CHECK(published->header.flags == kLogFoldedFlag);
-  CHECK(publish(published, {.flags = 0}, Sync::no, work)->stamp.size == published->stamp.size);
+  CHECK(publish(published, {.flags = 0}, Sync::no, context)->stamp.size == published->stamp.size);
   CHECK(open_table_file(path)->header.flags == 0);
 }
 
 TEST_CASE_FIXTURE(TableFile, "a schema may grow in place, but not shrink or change a type") {
   const ImagePtr now = write(numbers("[1]"));
   auto with = [&](std::vector<Column> columns) {
-    return publish(now, {.schema = std::make_shared<TableSchema>(std::move(columns))}, Sync::no, work);
+    return publish(now, {.schema = std::make_shared<TableSchema>(std::move(columns))}, Sync::no, context);
   };
   CHECK_THROWS_AS(with({}), Error);
   CHECK_THROWS_AS(with({{"n", ColumnType::float64}}), Error);
@@ -116,7 +116,7 @@ TEST_CASE_FIXTURE(TableFile, "rows copied in their stored form lose nothing and 
     rest.pop_back();
     return batch;
   };
-  const ImagePtr copy = write_table(path, schema, next, {}, work);
+  const ImagePtr copy = write_table(path, schema, next, {}, context);
   CHECK(rows_of(copy, &Column::arrow_type)->Equals(*rows_of(first, &Column::arrow_type)));
   CHECK(file_stamp(directory.path / "t.blobs/packed.blob")->size == 70'000);
 }

@@ -30,14 +30,14 @@ TEST_CASE("an idle transaction ends at its next statement, and none runs in its 
 
 TEST_CASE("only a writing BEGIN ends the idle transactions of others") {
   TransactionSlot idle(std::chrono::seconds(0)), other;
-  Work work;
+  CallContext context;
   begin_and_idle(idle);
   other.begin(true);
-  CHECK(idle.commit(work) == 0);
+  CHECK(idle.commit(context) == 0);
 
   begin_and_idle(idle);
   other.begin(false);
-  CHECK_THROWS_WITH_AS(idle.commit(work), doctest::Contains("commit_outcome=unknown"), CommitError);
+  CHECK_THROWS_WITH_AS(idle.commit(context), doctest::Contains("commit_outcome=unknown"), CommitError);
   CHECK(!idle.id());
 }
 

@@ -5,7 +5,7 @@
 
 #include "base/error.h"
 #include "query/ast/json.h"
-#include "query/ast/runs.h"
+#include "query/ast/operator_chains.h"
 #include "query/ast/shapes.h"
 #include "query/ast/stored_form.h"
 #include "query/ast/walk.h"

@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "data/cell.h"
-#include "query/expressions/casts.h"
-#include "query/expressions/logic.h"
-#include "query/binder/binder.h"
 #include "query/ast/print.h"
 #include "query/ast/walk.h"
+#include "query/binder/binder.h"
+#include "query/expressions/casts.h"
+#include "query/expressions/logic.h"
 
 namespace quorvane {
 namespace {
@@ -119,7 +119,7 @@ void SelectBinder::bind_having(const sql::ExprPtr& having) {
   if (!having) return;
   if (!select_->grouping)
     throw Error{ErrorKind::invalid_input, "HAVING needs GROUP BY or an aggregate; use WHERE to filter rows"};
-  select_->grouping->having = conjuncts(bind_condition(*having, {}, around(Clause::having), work()));
+  select_->grouping->having = conjuncts(bind_condition(*having, {}, around(Clause::having), context()));
 }
 
 void SelectBinder::bind_aggregate_item(const sql::Aggregate& item) {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "query/binder/binder.h"
 #include "query/ast/print.h"
 #include "query/ast/walk.h"
+#include "query/binder/binder.h"
 
 namespace quorvane {
 namespace {

@@ -1,9 +1,9 @@
 #include <algorithm>
 
-#include "query/expressions/logic.h"
-#include "query/binder/binder.h"
-#include "query/planner/predicate_pushdown.h"
 #include "query/ast/walk.h"
+#include "query/binder/binder.h"
+#include "query/expressions/logic.h"
+#include "query/planner/predicate_pushdown.h"
 
 namespace quorvane {
 namespace {
@@ -77,12 +77,12 @@ Conditions SelectBinder::bind_on(const sql::SqlExpr& on) {
   std::vector<const sql::SqlExpr*> right_operands;
   for (const Operands& equality : equalities) right_operands.push_back(operand_of_right_side(equality, columns_));
 
-  Around over_pairs = around(Clause::rows);
+  ExprBindHooks over_pairs = around(Clause::rows);
   over_pairs.outside = [&](const sql::SqlExpr& expr) {
     if (std::ranges::count(right_operands, &expr)) return bind_value(expr, Clause::right_operand);
     return bind_outside(expr, Clause::rows);
   };
-  return conjuncts(bind_condition(on, {}, over_pairs, work()));
+  return conjuncts(bind_condition(on, {}, over_pairs, context()));
 }
 
 /// Decides how `*` shows the right column of the first equality between a column of each side.

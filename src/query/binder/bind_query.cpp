@@ -6,8 +6,8 @@
 #include "base/numbers.h"
 #include "data/array_writer.h"
 #include "data/text_column.h"
-#include "query/expressions/casts.h"
 #include "query/binder/binder.h"
+#include "query/expressions/casts.h"
 
 namespace quorvane {
 namespace {
@@ -62,7 +62,7 @@ struct Branches {
 };
 
 Branches bind_branches(const sql::SelectStatement& first, std::span<const sql::SetOperation> rest,
-                       const Surroundings& surroundings) {
+                       const BindContext& surroundings) {
   SlotTable& slots = *surroundings.slots;
   Branches bound{{{{.select = bind_select(first, surroundings, ColumnsBy::position)}}}};
   std::vector<SetBranch>& branches = bound.operations.branches;
@@ -79,7 +79,7 @@ Branches bind_branches(const sql::SelectStatement& first, std::span<const sql::S
   return bound;
 }
 
-std::shared_ptr<BoundSelect> bind_union(const sql::UnionStatement& statement, const Surroundings& surroundings) {
+std::shared_ptr<BoundSelect> bind_union(const sql::UnionStatement& statement, const BindContext& surroundings) {
   auto binder = std::make_unique<SelectBinder>(surroundings);
   Branches bound = bind_branches(*statement.first, statement.rest, surroundings);
   Slots columns = bound.add_result_slots(*surroundings.slots);
@@ -146,7 +146,7 @@ struct RoundBinder {
   }
 };
 
-std::shared_ptr<BoundSelect> bind_recursion(const sql::Cte& cte, const Surroundings& surroundings) {
+std::shared_ptr<BoundSelect> bind_recursion(const sql::Cte& cte, const BindContext& surroundings) {
   const auto& body = *cte.body->as<sql::UnionStatement>();
   auto binder = std::make_unique<SelectBinder>(surroundings);
   Branches anchor = bind_branches(*body.first, std::span(body.rest).first(body.rest.size() - 1), surroundings);
@@ -167,17 +167,17 @@ std::shared_ptr<BoundSelect> bind_recursion(const sql::Cte& cte, const Surroundi
 
 }  // namespace
 
-std::shared_ptr<BoundSelect> bind_query(const sql::SqlStatement& statement, const Surroundings& surroundings,
+std::shared_ptr<BoundSelect> bind_query(const sql::SqlStatement& statement, const BindContext& surroundings,
                                         ColumnsBy columns_by) {
   if (auto* select = statement.as<sql::SelectStatement>()) return bind_select(*select, surroundings, columns_by);
   if (auto* combined = statement.as<sql::UnionStatement>()) return bind_union(*combined, surroundings);
   const sql::Cte& cte = *statement.as<sql::Cte>();
-  Surroundings inside = surroundings;
+  BindContext inside = surroundings;
   inside.with = enter_with(cte, surroundings.with, surroundings.context());
   return bind_query(*cte.main, inside, columns_by);
 }
 
-SelectPtr bind_with_body(const WithQuery& query, Surroundings surroundings) {
+SelectPtr bind_with_body(const WithQuery& query, BindContext surroundings) {
   const sql::Cte& cte = query.cte;
   if (!is_query(*cte.body))
     throw Error{ErrorKind::invalid_data, "CTE body must return a result set: '", cte.name, "' is no query"};

@@ -4,10 +4,10 @@
 
 #include "base/stack.h"
 #include "data/text_column.h"
-#include "query/expressions/logic.h"
-#include "query/binder/binder.h"
-#include "query/planner/predicate_pushdown.h"
 #include "query/ast/walk.h"
+#include "query/binder/binder.h"
+#include "query/expressions/logic.h"
+#include "query/planner/predicate_pushdown.h"
 
 namespace quorvane {
 namespace {
@@ -29,7 +29,7 @@ std::optional<int64_t> looked_up_id(const sql::SqlExpr& condition) {
 
 }  // namespace
 
-std::shared_ptr<BoundSelect> bind_select(const sql::SelectStatement& statement, const Surroundings& surroundings,
+std::shared_ptr<BoundSelect> bind_select(const sql::SelectStatement& statement, const BindContext& surroundings,
                                          ColumnsBy columns_by) {
   auto binder = std::make_unique<SelectBinder>(surroundings);
   binder->bind(statement, columns_by);
@@ -44,7 +44,7 @@ ArrowSchemaPtr output_schema(const BoundSelect& select, const SlotTable& slots) 
   return arrow::schema(std::move(fields));
 }
 
-SelectBinder::SelectBinder(Surroundings surroundings)
+SelectBinder::SelectBinder(BindContext surroundings)
     : surroundings_(std::move(surroundings)), select_(std::make_shared<BoundSelect>()) {
   check_stack_room();
   select_->first_slot = slots().size();
@@ -99,11 +99,11 @@ std::shared_ptr<BoundSelect> SelectBinder::finish() {
 
 void SelectBinder::bind_where(const sql::ExprPtr& where) {
   if (!where) return;
-  Around over_sources = around(Clause::rows);
+  ExprBindHooks over_sources = around(Clause::rows);
   over_sources.over_stored_table = std::ranges::any_of(
       select_->sources, [](const BoundSource& source) { return std::holds_alternative<StoredTable>(source.rows); });
   const size_t earlier_uses = outer_uses_.size();
-  where_ = conjuncts(bind_condition(*where, {}, over_sources, work()));
+  where_ = conjuncts(bind_condition(*where, {}, over_sources, context()));
   outer_uses_in_where_ = outer_uses_.size() - earlier_uses;
   select_->looked_up_id = looked_up_id(*where);
 }
@@ -127,14 +127,14 @@ SortKey SelectBinder::bind_sort_key(const sql::OrderByClause& key, Clause clause
   return {slot(), key.descending, key.nulls_first.value_or(key.descending)};
 }
 
-Around SelectBinder::around(Clause clause, Place place) {
+ExprBindHooks SelectBinder::around(Clause clause, Place place) {
   return {.place = place,
           .outside = [this, clause](const sql::SqlExpr& expr) { return bind_outside(expr, clause); },
           .column = [this, clause](const sql::Name& name, Place at) { return bind_name(name, clause, at); }};
 }
 
 BoundPtr SelectBinder::bind_value(const sql::SqlExpr& expr, Clause clause, Place place) {
-  return bind_expression(expr, {}, around(clause, place), work());
+  return bind_expression(expr, {}, around(clause, place), context());
 }
 
 Slot SelectBinder::bind_slot(const sql::SqlExpr& expr, Clause clause, Place place) {
@@ -173,7 +173,7 @@ BoundPtr SelectBinder::bind_json_member(const sql::SqlExpr& expr, Clause clause)
   if (!call || !equals_ignoring_case(call->name, "GET_JSON_OBJECT") || call->args.size() != 2) return nullptr;
   auto* path = call->args[1]->as<sql::Literal>();
   if (!call->args[0]->is<sql::Column>() || !path || !path->value.is_string()) return nullptr;
-  BoundPtr member = bind_expression(expr, {}, {.column = around(clause).column}, work());
+  BoundPtr member = bind_expression(expr, {}, {.column = around(clause).column}, context());
   Slots inputs = columns_read(*member);
   if (inputs.empty() || !is_text(*slots()[inputs.front()].type)) return member;
   return slots().reading(slots().add({member->type(), std::move(inputs), member, nullptr, &path->value.as_bytes()}));
@@ -205,15 +205,15 @@ BoundPtr SelectBinder::find_column(const sql::Name& name, Clause clause) {
         clause == Clause::right_operand ? column_of(columns_.sources().back(), name.column) : SourceColumn{};
     return read_column(right ? right : columns_.first_named(name.column), clause);
   }
-  for (LabelFit fit : kFitsFromBestToWorst)
-    if (auto found = find_qualified(name, fit, clause)) return *found;
+  for (QualifierMatch coerce : kFitsFromBestToWorst)
+    if (auto found = find_qualified(name, coerce, clause)) return *found;
   return nullptr;
 }
 
-std::optional<BoundPtr> SelectBinder::find_qualified(const sql::Name& name, LabelFit fit, Clause clause) {
-  auto outside = [&] { return surroundings_.outer ? surroundings_.outer(name, fit) : std::nullopt; };
-  auto own = columns_.find(name, fit);
-  if (fit <= LabelFit::similar_label) return own ? read_column(*own, clause) : outside();
+std::optional<BoundPtr> SelectBinder::find_qualified(const sql::Name& name, QualifierMatch coerce, Clause clause) {
+  auto outside = [&] { return surroundings_.outer ? surroundings_.outer(name, coerce) : std::nullopt; };
+  auto own = columns_.find(name, coerce);
+  if (coerce <= QualifierMatch::similar_label) return own ? read_column(*own, clause) : outside();
   // A qualifier that is no label here means the outer query first.
   if (auto found = outside()) return found;
   return own && *own ? std::optional(read_column(*own, clause)) : std::nullopt;

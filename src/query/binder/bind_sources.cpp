@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "data/array_writer.h"
-#include "query/expressions/casts.h"
 #include "query/binder/binder.h"
+#include "query/expressions/casts.h"
 
 namespace quorvane {
 namespace {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "query/expressions/comparison.h"
-#include "query/expressions/membership.h"
 #include "query/binder/binder.h"
+#include "query/expressions/comparison.h"
 #include "query/expressions/deferred_errors.h"
+#include "query/expressions/membership.h"
 
 namespace quorvane {
 namespace {
@@ -29,14 +29,14 @@ BoundPtr SelectBinder::bind_subquery(const sql::SelectStatement& statement, Subq
 
 std::unique_ptr<SelectBinder> SelectBinder::enter_subquery(Clause clause) {
   auto inner = std::make_unique<SelectBinder>(
-      Surroundings{surroundings_.memo, surroundings_.slots, surroundings_.with, nullptr, true});
+      BindContext{surroundings_.memo, surroundings_.slots, surroundings_.with, nullptr, true});
   // Any column may be named from inside, as in a select item.
   inner->surroundings_.outer = [this, seen_from = std::min(clause, Clause::item), &uses = inner->outer_uses_](
-                                   const sql::Name& name, LabelFit fit) -> std::optional<BoundPtr> {
-    auto found = find_qualified(name, fit, seen_from);
+                                   const sql::Name& name, QualifierMatch coerce) -> std::optional<BoundPtr> {
+    auto found = find_qualified(name, coerce, seen_from);
     if (!found || !*found) return found;
     // Even a NULL literal comes in as a column, since it must have the same type when the subquery is bound again.
-    uses.push_back({name, fit, slots().computing(*found)});
+    uses.push_back({name, coerce, slots().computing(*found)});
     return make_column(uses.back().value, (*found)->type());
   };
   return inner;
@@ -57,7 +57,8 @@ BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectSta
 
   const bool correlated = !inner.outer_uses_.empty();
   // Making the leaf checks the types of IN, so a correlated subquery makes one too.
-  auto answer = correlated ? std::make_shared<Answer>() : surroundings_.memo->answer_of(statement, surroundings_.with);
+  auto answer =
+      correlated ? std::make_shared<SubqueryResult>() : surroundings_.memo->answer_of(statement, surroundings_.with);
   BoundPtr answered = subquery.tested ? make_in_answer(subquery.tested, answer, slots()[value].type, subquery.negated)
                                       : make_answer(answer, type);
   if (!correlated) {
@@ -131,10 +132,10 @@ CorrelatedSubquery::Repeated SelectBinder::repeat(const sql::SelectStatement& st
   }
   repeated.bind = [&statement, uses = outer_uses_, types = std::move(types), memo = surroundings_.memo,
                    with = surroundings_.with](const std::vector<ArrayPtr>& values) {
-    OuterNames outer = [&](const sql::Name& name, LabelFit fit) -> std::optional<BoundPtr> {
+    OuterNames outer = [&](const sql::Name& name, QualifierMatch coerce) -> std::optional<BoundPtr> {
       for (size_t i = 0; i < uses.size(); ++i)
-        if (uses[i].name == name && uses[i].fit == fit)
-          return make_answer(std::make_shared<Answer>(values[i]), types[i]);
+        if (uses[i].name == name && uses[i].coerce == coerce)
+          return make_answer(std::make_shared<SubqueryResult>(values[i]), types[i]);
       return std::nullopt;
     };
     BoundQuery query;

@@ -1,10 +1,10 @@
 #include <algorithm>
 
 #include "data/cell.h"
+#include "query/ast/walk.h"
+#include "query/binder/binder.h"
 #include "query/expressions/casts.h"
 #include "query/expressions/comparison.h"
-#include "query/binder/binder.h"
-#include "query/ast/walk.h"
 
 namespace quorvane {
 namespace {

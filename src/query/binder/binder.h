@@ -10,39 +10,39 @@
 #include <string>
 #include <vector>
 
-#include "query/expressions/bind.h"
-#include "query/executor/select/query.h"
 #include "query/binder/source_columns.h"
 #include "query/binder/statement_memo.h"
+#include "query/executor/select/query.h"
+#include "query/expressions/bind.h"
 
 namespace quorvane {
 
 /// Answers for a qualified name inside a subquery: nothing if no source of the queries around fits the qualifier,
 /// null if the one that does has no such column.
-using OuterNames = std::function<std::optional<BoundPtr>(const sql::Name&, LabelFit)>;
+using OuterNames = std::function<std::optional<BoundPtr>(const sql::Name&, QualifierMatch)>;
 
 /// Is what a SELECT knows of the place where it stands.
-struct Surroundings {
+struct BindContext {
   StatementMemo* memo;
   SlotTable* slots;
   WithPtr with = nullptr;
   OuterNames outer = nullptr;
   bool may_repeat = false;  // It is inside a subquery or a recursion, and so may be bound and run many times.
 
-  QueryContext& context() const { return memo->context(); }
+  ExecutorContext& context() const { return memo->context(); }
 };
 
 /// Binds a SELECT, a set operation, or WITH around one of them.
-std::shared_ptr<BoundSelect> bind_query(const sql::SqlStatement&, const Surroundings&, ColumnsBy = ColumnsBy::name);
-std::shared_ptr<BoundSelect> bind_select(const sql::SelectStatement&, const Surroundings&, ColumnsBy = ColumnsBy::name);
+std::shared_ptr<BoundSelect> bind_query(const sql::SqlStatement&, const BindContext&, ColumnsBy = ColumnsBy::name);
+std::shared_ptr<BoundSelect> bind_select(const sql::SelectStatement&, const BindContext&, ColumnsBy = ColumnsBy::name);
 
 /// Binds the body of a WITH query, under the names of its columns.
-SelectPtr bind_with_body(const WithQuery&, Surroundings);
+SelectPtr bind_with_body(const WithQuery&, BindContext);
 
 /// Is large, and nests as deeply as queries do, so it lives on the heap.
 class SelectBinder {
  public:
-  explicit SelectBinder(Surroundings);
+  explicit SelectBinder(BindContext);
 
   /// Takes the table, if one is given, for the FROM that the statement lacks.
   void bind(const sql::SelectStatement&, ColumnsBy, const TableRef* from = nullptr);
@@ -81,7 +81,7 @@ class SelectBinder {
   /// Is a name that meant a column of the query around a subquery.
   struct OuterUse {
     sql::Name name;
-    LabelFit fit;
+    QualifierMatch coerce;
     Slot value;
   };
 
@@ -92,7 +92,7 @@ class SelectBinder {
   void bind_where(const sql::ExprPtr&);
   void bind_order(const std::vector<sql::OrderByClause>&);
   SortKey bind_sort_key(const sql::OrderByClause&, Clause);
-  Around around(Clause, Place = Place::expression);
+  ExprBindHooks around(Clause, Place = Place::expression);
   BoundPtr bind_value(const sql::SqlExpr&, Clause, Place = Place::expression);
   Slot bind_slot(const sql::SqlExpr&, Clause, Place = Place::expression);
   BoundPtr bind_outside(const sql::SqlExpr&, Clause);
@@ -100,7 +100,7 @@ class SelectBinder {
   std::optional<Slot> find_computed(const sql::SqlExpr&, Clause) const;
   BoundPtr bind_name(const sql::Name&, Clause, Place);
   BoundPtr find_column(const sql::Name&, Clause);
-  std::optional<BoundPtr> find_qualified(const sql::Name&, LabelFit, Clause);
+  std::optional<BoundPtr> find_qualified(const sql::Name&, QualifierMatch, Clause);
   BoundPtr read_column(SourceColumn, Clause);
   bool sees_only_results(Clause) const;
 
@@ -160,9 +160,9 @@ class SelectBinder {
   CorrelatedSubquery::Repeated repeat(const sql::SelectStatement&) const;
 
   SlotTable& slots() const { return *surroundings_.slots; }
-  Work& work() const { return surroundings_.context(); }
+  CallContext& context() const { return surroundings_.context(); }
 
-  Surroundings surroundings_;
+  BindContext surroundings_;
   std::shared_ptr<BoundSelect> select_;
   SourceColumns columns_;
   Conditions where_;

@@ -10,13 +10,13 @@
 #include <vector>
 
 #include "data/sort_key.h"
+#include "query/binder/slots.h"
 #include "query/operators/aggregate/aggregate.h"
 #include "query/operators/join.h"
 #include "query/operators/set_operation.h"
 #include "query/operators/window.h"
-#include "query/binder/slots.h"
-#include "storage/table/database.h"
 #include "storage/snapshot/snapshot.h"
+#include "storage/table/database.h"
 
 namespace quorvane {
 
@@ -133,7 +133,7 @@ enum class SubqueryUse { scalar, exists, in };
 struct AnsweredSubquery {
   SubqueryUse use;
   SelectPtr select;
-  std::shared_ptr<Answer> answer;
+  std::shared_ptr<SubqueryResult> answer;
 };
 
 /// Lists its steps in the order in which they run.

@@ -5,21 +5,21 @@
 #include <string_view>
 #include <vector>
 
-#include "query/expressions/scope.h"
 #include "query/binder/bound_select.h"
+#include "query/expressions/scope.h"
 
 namespace quorvane {
 
 /// Says how well a qualifier must fit a source. A worse fit counts only where no query around has a better one.
-enum class LabelFit {
+enum class QualifierMatch {
   label,
   similar_label,  // It differs in letter case or in the database in front.
   table_name,     // It is the name behind an alias.
   only_source,    // Any qualifier will do if there is just one source.
 };
 
-inline constexpr LabelFit kFitsFromBestToWorst[] = {LabelFit::label, LabelFit::similar_label, LabelFit::table_name,
-                                                    LabelFit::only_source};
+inline constexpr QualifierMatch kFitsFromBestToWorst[] = {QualifierMatch::label, QualifierMatch::similar_label,
+                                                          QualifierMatch::table_name, QualifierMatch::only_source};
 
 struct NamedSource {
   std::string label = {};
@@ -66,14 +66,14 @@ class SourceColumns {
 
   /// Returns nothing if no source fits the qualifier, else what that source has. A column whose own name holds the
   /// dot fits as well as a label.
-  std::optional<SourceColumn> find(const sql::Name&, LabelFit) const;
+  std::optional<SourceColumn> find(const sql::Name&, QualifierMatch) const;
 
   /// These take the best fit, as if there were no query around.
   SourceColumn find(const sql::Name&) const;
   const NamedSource* source_called(std::string_view qualifier) const;
 
  private:
-  const NamedSource* source_called(std::string_view qualifier, LabelFit) const;
+  const NamedSource* source_called(std::string_view qualifier, QualifierMatch) const;
 
   std::vector<NamedSource> sources_;
 };

@@ -8,9 +8,9 @@
 #include <variant>
 #include <vector>
 
-#include "query/session/executor_context.h"
 #include "query/binder/bound_select.h"
 #include "query/binder/with_query.h"
+#include "query/session/executor_context.h"
 
 namespace quorvane {
 
@@ -18,9 +18,9 @@ class StatementMemo {
  public:
   using View = sql::Node<sql::SelectStatement>;
 
-  explicit StatementMemo(QueryContext& context) : context_(context) {}
+  explicit StatementMemo(ExecutorContext& context) : context_(context) {}
 
-  QueryContext& context() const { return context_; }
+  ExecutorContext& context() const { return context_; }
 
   /// Finds a table, else a view, or throws "Table '{}' does not exist".
   std::variant<StoredTable, View> find(const std::string& name);
@@ -28,15 +28,15 @@ class StatementMemo {
 
   /// Returns the same answer each time for a subquery that names nothing outside, so that it runs only once even if the
   /// query around it is bound again and again.
-  std::shared_ptr<Answer> answer_of(const sql::SelectStatement&, const WithPtr&);
+  std::shared_ptr<SubqueryResult> answer_of(const sql::SelectStatement&, const WithPtr&);
 
   /// Lists the views whose bodies are being bound.
   std::vector<const sql::SelectStatement*> open_views;
 
  private:
-  QueryContext& context_;
+  ExecutorContext& context_;
   std::vector<std::pair<std::string, std::variant<StoredTable, View>>> known_;
-  std::map<std::pair<const sql::SelectStatement*, WithPtr>, std::shared_ptr<Answer>> answers_;
+  std::map<std::pair<const sql::SelectStatement*, WithPtr>, std::shared_ptr<SubqueryResult>> answers_;
 };
 
 }  // namespace quorvane

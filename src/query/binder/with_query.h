@@ -4,9 +4,9 @@
 #include <memory>
 #include <string_view>
 
-#include "query/session/executor_context.h"
-#include "query/binder/bound_select.h"
 #include "query/ast/statement.h"
+#include "query/binder/bound_select.h"
+#include "query/session/executor_context.h"
 
 namespace quorvane {
 
@@ -31,7 +31,7 @@ size_t count_references(const sql::SelectStatement&, std::string_view name);
 size_t count_references(const sql::SqlStatement&, std::string_view name);
 
 /// Puts a name in front of the others, and records its stage.
-WithPtr enter_with(const sql::Cte&, WithPtr earlier, QueryContext&);
+WithPtr enter_with(const sql::Cte&, WithPtr earlier, ExecutorContext&);
 
 /// Finds the innermost of that name, whatever its ASCII case.
 const WithQuery* find_with_query(const WithPtr&, std::string_view name);

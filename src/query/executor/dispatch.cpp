@@ -11,13 +11,13 @@
 namespace quorvane {
 namespace {
 
-ExecutionResult execute_cte(const sql::Cte& cte, QueryContext& context) {
+ExecutionResult execute_cte(const sql::Cte& cte, ExecutorContext& context) {
   context.with.push_back(&cte);
   AtExit leave([&] { context.with.pop_back(); });
   return execute_statement(*cte.main, context);
 }
 
-ExecutionResult execute_multi_insert(const sql::HiveMultiInsert& statement, QueryContext& context) {
+ExecutionResult execute_multi_insert(const sql::HiveMultiInsert& statement, ExecutorContext& context) {
   ExecutionResult result;
   auto run_branches = [&] {
     for (const auto& insert : statement.inserts) {
@@ -29,7 +29,7 @@ ExecutionResult execute_multi_insert(const sql::HiveMultiInsert& statement, Quer
   return result;
 }
 
-ExecutionResult execute_drop_table(const sql::DropTable& statement, QueryContext& context) {
+ExecutionResult execute_drop_table(const sql::DropTable& statement, ExecutorContext& context) {
   TableRef table = context.session.resolve(statement.table);
   TablePtr known = context.transaction ? table.database->find_table(table.name) : nullptr;
   if (!context.session.drop_table(table, context) && !statement.if_exists) throw table_does_not_exist(statement.table);
@@ -37,12 +37,12 @@ ExecutionResult execute_drop_table(const sql::DropTable& statement, QueryContext
   return ExecutionResult::count(0);
 }
 
-ExecutionResult execute_set(const sql::SetVariable& statement, QueryContext&) {
+ExecutionResult execute_set(const sql::SetVariable& statement, ExecutorContext&) {
   set_session_variable(statement.name, statement.value);
   return ExecutionResult::count(0);
 }
 
-ExecutionResult execute_reset(const sql::ResetVariable& statement, QueryContext&) {
+ExecutionResult execute_reset(const sql::ResetVariable& statement, ExecutorContext&) {
   reset_session_variable(statement.name);
   return ExecutionResult::count(0);
 }
@@ -51,9 +51,9 @@ ExecutionResult execute_reset(const sql::ResetVariable& statement, QueryContext&
 template <auto execute>
 struct Executor;
 
-template <class Statement, ExecutionResult (*execute)(const Statement&, QueryContext&)>
+template <class Statement, ExecutionResult (*execute)(const Statement&, ExecutorContext&)>
 struct Executor<execute> {
-  ExecutionResult operator()(const Statement& statement, QueryContext& context) const {
+  ExecutionResult operator()(const Statement& statement, ExecutorContext& context) const {
     return execute(statement, context);
   }
 };
@@ -94,7 +94,7 @@ using Executors = ExecutorTable<
 
 }  // namespace
 
-ExecutionResult execute_statement(const sql::SqlStatement& statement, QueryContext& context) {
+ExecutionResult execute_statement(const sql::SqlStatement& statement, ExecutorContext& context) {
   if (statement.is<sql::SelectStatement>() || statement.is<sql::UnionStatement>())
     return ExecutionResult::rows(run_query(statement, context));
   return statement.visit([&](const auto& kind) -> ExecutionResult {

@@ -7,6 +7,6 @@
 namespace quorvane {
 
 /// Runs a statement as a part of the one that the context is in; callers from outside use Session::run.
-ExecutionResult execute_statement(const sql::SqlStatement&, QueryContext&);
+ExecutionResult execute_statement(const sql::SqlStatement&, ExecutorContext&);
 
 }  // namespace quorvane

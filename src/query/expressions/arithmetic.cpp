@@ -4,9 +4,9 @@
 #include <functional>
 
 #include "base/error.h"
+#include "query/ast/print.h"
 #include "query/expressions/casts.h"
 #include "query/expressions/row_kernel.h"
-#include "query/ast/print.h"
 
 namespace quorvane {
 namespace {
@@ -127,11 +127,11 @@ const Operation& operation_of(BinaryOperator op) {
   return kOperations[int(op) - int(BinaryOperator::Add)];
 }
 
-[[gnu::noinline]] ArrayPtr step(BinaryOperator op, const ArrayPtr& left, const ArrayPtr& right, Work& work) {
+[[gnu::noinline]] ArrayPtr step(BinaryOperator op, const ArrayPtr& left, const ArrayPtr& right, CallContext& context) {
   if (left->type_id() == arrow::Type::INT64 && right->type_id() == arrow::Type::INT64)
-    return operation_of(op).of_integers(Arguments({left, right}, arrow::int64(), work));
+    return operation_of(op).of_integers(Arguments({left, right}, arrow::int64(), context));
   const TypePtr& type = arrow::float64();
-  return operation_of(op).of_floats(Arguments({convert(left, type), convert(right, type)}, type, work));
+  return operation_of(op).of_floats(Arguments({convert(left, type), convert(right, type)}, type, context));
 }
 
 class Arithmetic final : public BoundExpr {
@@ -143,8 +143,8 @@ class Arithmetic final : public BoundExpr {
   ArrayPtr compute(const Block& block) const override {
     ArrayPtr result = operands()[0]->values_or_one(block);
     for (size_t i = 0; i < operators_.size(); ++i) {
-      if (i % 1024 == 1023) block.work.check_cancelled();
-      result = step(operators_[i], result, operands()[i + 1]->values_or_one(block), block.work);
+      if (i % 1024 == 1023) block.context.check_cancelled();
+      result = step(operators_[i], result, operands()[i + 1]->values_or_one(block), block.context);
     }
     return result;
   }

@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "query/expressions/bound_expr.h"
 #include "query/ast/expression.h"
+#include "query/expressions/bound_expr.h"
 
 namespace quorvane {
 

@@ -1,20 +1,20 @@
 #include "query/expressions/bind.h"
 
 #include "base/stack.h"
+#include "query/ast/print.h"
+#include "query/ast/select.h"
 #include "query/expressions/arithmetic.h"
 #include "query/expressions/branches.h"
 #include "query/expressions/casts.h"
 #include "query/expressions/comparison.h"
+#include "query/expressions/functions/arrays.h"
+#include "query/expressions/functions/function.h"
 #include "query/expressions/like.h"
 #include "query/expressions/logic.h"
 #include "query/expressions/membership.h"
 #include "query/expressions/pattern.h"
 #include "query/expressions/predicate.h"
-#include "query/expressions/functions/arrays.h"
-#include "query/expressions/functions/function.h"
 #include "query/expressions/variables.h"
-#include "query/ast/print.h"
-#include "query/ast/select.h"
 
 namespace quorvane {
 namespace {
@@ -79,8 +79,8 @@ const SqlExpr* subject_of(const sql::Case& node) {
 /// into another: every frame holds only its own variables.
 class Binder {
  public:
-  Binder(std::span<const ScopeColumn> columns, const Around& around, Work& work)
-      : columns_(columns), around_(around), work_(work) {}
+  Binder(std::span<const ScopeColumn> columns, const ExprBindHooks& around, CallContext& context)
+      : columns_(columns), around_(around), context_(context) {}
 
   [[gnu::noinline]] BoundPtr value(const SqlExpr& expr, Place place = Place::expression) const {
     check_stack_room();
@@ -211,7 +211,7 @@ class Binder {
     const ScalarFunction* function = find_function(call.name);
     if (!function) refuse_function(call);
     auto bind_argument = [this](const SqlExpr& argument) { return value(argument); };
-    return bind_call(*function, call, bind_argument, work_);
+    return bind_call(*function, call, bind_argument, context_);
   }
 
   [[gnu::noinline]] BoundPtr value_of(const sql::ArrayIndex& node) const {
@@ -236,18 +236,20 @@ class Binder {
   BoundPtr value_of(const sql::Paren& node) const { return value(*node.expr); }
 
   std::span<const ScopeColumn> columns_;
-  const Around& around_;
-  Work& work_;
+  const ExprBindHooks& around_;
+  CallContext& context_;
 };
 
 }  // namespace
 
-BoundPtr bind_expression(const SqlExpr& expr, std::span<const ScopeColumn> columns, const Around& around, Work& work) {
-  return Binder(columns, around, work).value(expr, around.place);
+BoundPtr bind_expression(const SqlExpr& expr, std::span<const ScopeColumn> columns, const ExprBindHooks& around,
+                         CallContext& context) {
+  return Binder(columns, around, context).value(expr, around.place);
 }
 
-BoundPtr bind_condition(const SqlExpr& expr, std::span<const ScopeColumn> columns, const Around& around, Work& work) {
-  return Binder(columns, around, work).condition(expr, false);
+BoundPtr bind_condition(const SqlExpr& expr, std::span<const ScopeColumn> columns, const ExprBindHooks& around,
+                        CallContext& context) {
+  return Binder(columns, around, context).condition(expr, false);
 }
 
 }  // namespace quorvane

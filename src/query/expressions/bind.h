@@ -17,7 +17,7 @@ struct SqlExpr;
 }
 
 /// Is what the statement around an expression knows and the expression doesn't.
-struct Around {
+struct ExprBindHooks {
   /// Chooses the text for an unknown name if the whole expression is one.
   Place place = Place::expression;
 
@@ -33,9 +33,9 @@ struct Around {
 };
 
 /// Numbers columns by their place in the list.
-BoundPtr bind_expression(const sql::SqlExpr&, std::span<const ScopeColumn>, const Around&, Work&);
+BoundPtr bind_expression(const sql::SqlExpr&, std::span<const ScopeColumn>, const ExprBindHooks&, CallContext&);
 
 /// Binds a WHERE, ON, HAVING or CHECK. The result is Boolean; a bare column or literal is refused.
-BoundPtr bind_condition(const sql::SqlExpr&, std::span<const ScopeColumn>, const Around&, Work&);
+BoundPtr bind_condition(const sql::SqlExpr&, std::span<const ScopeColumn>, const ExprBindHooks&, CallContext&);
 
 }  // namespace quorvane

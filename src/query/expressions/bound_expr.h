@@ -47,15 +47,15 @@ constexpr bool is_temporal(Kind kind) { return kind == Kind::date || kind == Kin
 /// Returns the name of a type in messages: Int64, Utf8, Date32.
 std::string type_name(const arrow::DataType&);
 
-/// Is what a node is computed on: between 1 and kPickableRows rows of a scope.
+/// Is what a node is computed on: between 1 and kMorselRows rows of a scope.
 struct Block {
   const Scope& scope;
-  Rows rows;
-  Work& work;
+  RowSelection rows;
+  CallContext& context;
   const std::unordered_map<const BoundExpr*, ArrayPtr>* totals = nullptr;  // Of the nodes that need all rows.
   bool dictionary_tried = false;                                           // A node further up has looked for one.
 
-  Block with(const Rows& others) const { return {scope, others, work, totals, dictionary_tried}; }
+  Block with(const RowSelection& others) const { return {scope, others, context, totals, dictionary_tried}; }
 };
 
 class BoundExpr {
@@ -154,7 +154,7 @@ ArrayPtr constant_value(const BoundExpr&);
 BoundPtr folded(BoundPtr);
 
 /// Holds what a subquery or a search gave. It is filled once, after binding and before the first row.
-struct Answer {
+struct SubqueryResult {
   ArrayPtr values;
 
   /// Throws if it is too early.
@@ -162,6 +162,6 @@ struct Answer {
 };
 
 /// Makes a leaf for the one value of an answer, which is NULL if it has none. For IN, see membership.h.
-BoundPtr make_answer(std::shared_ptr<const Answer>, const TypePtr&);
+BoundPtr make_answer(std::shared_ptr<const SubqueryResult>, const TypePtr&);
 
 }  // namespace quorvane

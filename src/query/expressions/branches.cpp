@@ -42,12 +42,12 @@ class Branching {
   [[gnu::noinline]] ArrayPtr finish(const TypePtr& type) const {
     if (parts_.empty()) return make_null_array(type, 1);
     if (parts_.size() == 1 && parts_[0]->length() == block_.rows.count) return parts_[0];
-    return refer_to_rows(concatenate(type, parts_, block_.work), sources_);
+    return refer_to_rows(concatenate(type, parts_, block_.context), sources_);
   }
 
  private:
   [[gnu::noinline]] void add(ArrayPtr values, const Subset& rows) {
-    Rows places = rows.places();
+    RowSelection places = rows.places();
     uint32_t step = values->length() > 1;
     for (int64_t i = 0; i < places.count; ++i) sources_[places[i]] = values_so_far_ + i * step;
     values_so_far_ += values->length();
@@ -92,7 +92,7 @@ class Case final : public BoundExpr {
       if (open.size() == 0) break;
       const BoundExpr& condition = *operands()[results_ + i];
       if (subject)
-        match(*matches_[i], *subject, condition.values(open.block()), open, block.work, passing.data());
+        match(*matches_[i], *subject, condition.values(open.block()), open, block.context, passing.data());
       else
         open.test(condition, passing.data());
       branching.take(*operands()[i], passing.data());
@@ -102,10 +102,10 @@ class Case final : public BoundExpr {
   }
 
   [[gnu::noinline]] static void match(const BoundExpr& comparison, const arrow::Array& subject, ArrayPtr candidates,
-                                      const Subset& open, Work& work, uint64_t* passing) {
+                                      const Subset& open, CallContext& context, uint64_t* passing) {
     BatchScope pairs({take_rows(subject, open.places()), std::move(candidates)});
     Bitmap equal(open.size(), false);
-    comparison.mask({pairs, {0, open.size()}, work}, equal.words());
+    comparison.mask({pairs, {0, open.size()}, context}, equal.words());
     open.spread(equal.words(), passing);
   }
 

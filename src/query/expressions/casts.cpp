@@ -122,8 +122,8 @@ Kernel conversion(const arrow::DataType& from, const arrow::DataType& to) {
 }
 
 ArrayPtr run(const Kernel& kernel, const ArrayPtr& array, const TypePtr& type) {
-  Work work;
-  return kernel(Arguments({array}, type, work));
+  CallContext context;
+  return kernel(Arguments({array}, type, context));
 }
 
 bool text_is_true(Text text) {

@@ -7,11 +7,11 @@
 #include "base/numbers.h"
 #include "data/cell.h"
 #include "data/text.h"
+#include "query/ast/print.h"
 #include "query/expressions/casts.h"
 #include "query/expressions/logic.h"
 #include "query/expressions/predicate.h"
 #include "query/expressions/row_kernel.h"
-#include "query/ast/print.h"
 
 namespace quorvane {
 namespace {
@@ -88,7 +88,7 @@ class Comparison final : public Predicate {
   void test(const Arguments& arguments, uint64_t* bits) const override {
     Kind left = operands()[0]->kind(), right = operands()[1]->kind();
     auto rearranged = [&](ArrayPtr first, ArrayPtr second) {
-      return Arguments({first, second}, type(), arguments.work);
+      return Arguments({first, second}, type(), arguments.context);
     };
     auto widened = [&](size_t i) { return convert(arguments.arrays[i], arrow::int64()); };
 

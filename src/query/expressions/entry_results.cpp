@@ -33,16 +33,17 @@ struct EntryResults::Dictionary {
 
 ArrayPtr EntryResults::values(const Block& block) const {
   ArrayPtr column = block.scope.values(column_, block.rows);
-  if (auto results = results_for(*column, block.work))
+  if (auto results = results_for(*column, block.context))
     return refer_to_rows(results->values, results->places_of(*column));
-  return expression_.values_or_one({BatchScope({column}, column_), {0, block.rows.count}, block.work, nullptr, true});
+  return expression_.values_or_one(
+      {BatchScope({column}, column_), {0, block.rows.count}, block.context, nullptr, true});
 }
 
 void EntryResults::mask(const Block& block, uint64_t* bits) const {
   ArrayPtr column = block.scope.values(column_, block.rows);
-  auto results = results_for(*column, block.work);
+  auto results = results_for(*column, block.context);
   if (!results)
-    return expression_.mask({BatchScope({column}, column_), {0, block.rows.count}, block.work, nullptr, true}, bits);
+    return expression_.mask({BatchScope({column}, column_), {0, block.rows.count}, block.context, nullptr, true}, bits);
 
   auto look_up = [&](const uint32_t* places) {
     if (std::optional<uint32_t> only = results->only_true)
@@ -54,14 +55,15 @@ void EntryResults::mask(const Block& block, uint64_t* bits) const {
   look_up(keys_are_places ? column->data()->GetValues<uint32_t>(1) : results->places_of(*column).data());
 }
 
-std::shared_ptr<const EntryResults::Results> EntryResults::results_for(const arrow::Array& column, Work& work) const {
+std::shared_ptr<const EntryResults::Results> EntryResults::results_for(const arrow::Array& column,
+                                                                       CallContext& context) const {
   if (column.type_id() != arrow::Type::DICTIONARY) return nullptr;
   std::shared_ptr<Dictionary> dictionary = recall(column.data()->dictionary);
 
   // Waiting for as many rows as there are entries at most doubles the cost of whichever way is the better.
   if ((dictionary->rows_seen += column.length()) < dictionary->entries->length) return nullptr;
   const Results& results =
-      dictionary->results.get([&] { return compute(*arrow::MakeArray(dictionary->entries), work); });
+      dictionary->results.get([&] { return compute(*arrow::MakeArray(dictionary->entries), context); });
   return results.values ? std::shared_ptr<const Results>(dictionary, &results) : nullptr;
 }
 
@@ -72,20 +74,20 @@ std::shared_ptr<EntryResults::Dictionary> EntryResults::recall(const std::shared
     return held.buffers == entries->buffers && held.offset == entries->offset && held.length == entries->length;
   });
   if (found == recent_.end()) {
-    if (recent_.size() > 2 * lane_count()) recent_.erase(recent_.begin());
+    if (recent_.size() > 2 * worker_count()) recent_.erase(recent_.begin());
     return recent_.emplace_back(std::make_shared<Dictionary>(entries));
   }
   std::rotate(found, found + 1, recent_.end());
   return recent_.back();
 }
 
-EntryResults::Results EntryResults::compute(const arrow::Array& entries, Work& work) const {
+EntryResults::Results EntryResults::compute(const arrow::Array& entries, CallContext& context) const {
   std::vector<uint32_t> rows(entries.length() + 1, kNoRow);
   std::iota(rows.begin(), rows.end() - 1, 0);
   Results results;
   try {
     BatchScope scope({take_rows(entries, rows)}, column_);
-    results.values = evaluate(expression_, {scope, {0, std::ssize(rows)}, work, nullptr, true});
+    results.values = evaluate(expression_, {scope, {0, std::ssize(rows)}, context, nullptr, true});
   } catch (const Error& error) {
     if (error.kind() == ErrorKind::interrupted) throw;
     return results;  // Perhaps no row that is asked for has the entry that failed.

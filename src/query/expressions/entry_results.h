@@ -23,9 +23,9 @@ class EntryResults {
   struct Results;
 
   /// Returns null if the rows must be computed singly.
-  std::shared_ptr<const Results> results_for(const arrow::Array& column, Work&) const;
+  std::shared_ptr<const Results> results_for(const arrow::Array& column, CallContext&) const;
   std::shared_ptr<Dictionary> recall(const std::shared_ptr<arrow::ArrayData>& entries) const;
-  Results compute(const arrow::Array& entries, Work&) const;
+  Results compute(const arrow::Array& entries, CallContext&) const;
 
   const BoundExpr& expression_;
   int column_;

@@ -22,7 +22,7 @@ void add_totals(const BoundExpr& node, const Block& all, Totals& totals) {
   if (ArrayPtr total = node.total(all)) totals.emplace(&node, std::move(total));
 }
 
-size_t block_count(const Rows& rows) { return divide_up(rows.count, kExpressionBlockRows); }
+size_t block_count(const RowSelection& rows) { return divide_up(rows.count, kExpressionBlockRows); }
 
 Block nth_block(const Block& all, size_t n) {
   int64_t first = n * kExpressionBlockRows;
@@ -32,36 +32,37 @@ Block nth_block(const Block& all, size_t n) {
 }  // namespace
 
 ArrayPtr evaluate(const BoundExpr& expression, const Block& all) {
-  if (all.rows.count <= kPickableRows || expression.column() || expression.is_uniform()) return expression.values(all);
+  if (all.rows.count <= kMorselRows || expression.column() || expression.is_uniform()) return expression.values(all);
   auto parts =
-      map_ordered(all.work, block_count(all.rows), [&](size_t n) { return expression.values(nth_block(all, n)); });
-  return concatenate(expression.type(), parts, all.work);
+      map_ordered(all.context, block_count(all.rows), [&](size_t n) { return expression.values(nth_block(all, n)); });
+  return concatenate(expression.type(), parts, all.context);
 }
 
-ArrayPtr evaluate(const BoundExpr& expression, const Scope& scope, const Rows& rows, Work& work) {
+ArrayPtr evaluate(const BoundExpr& expression, const Scope& scope, const RowSelection& rows, CallContext& context) {
   if (rows.count == 0) return make_null_array(expression.type(), 0);
   Totals totals;
-  Block all{scope, rows, work, &totals};
+  Block all{scope, rows, context, &totals};
   add_totals(expression, all, totals);
   return evaluate(expression, all);
 }
 
-void evaluate_mask(const BoundExpr& condition, const Scope& scope, const Rows& rows, uint64_t* bits, Work& work) {
+void evaluate_mask(const BoundExpr& condition, const Scope& scope, const RowSelection& rows, uint64_t* bits,
+                   CallContext& context) {
   if (rows.count == 0) return;
   Totals totals;
-  Block all{scope, rows, work, &totals};
+  Block all{scope, rows, context, &totals};
   add_totals(condition, all, totals);
   auto test = [&](size_t n) { condition.mask(nth_block(all, n), bits + n * kExpressionBlockRows / 64); };
-  if (rows.count > kPickableRows) return parallel_for(work, block_count(rows), test);
+  if (rows.count > kMorselRows) return parallel_for(context, block_count(rows), test);
   for (size_t n = 0; n < block_count(rows); ++n) test(n);
 }
 
-BatchPtr filter_batch(const BoundExpr& condition, const BatchPtr& batch, Work& work) {
+BatchPtr filter_batch(const BoundExpr& condition, const BatchPtr& batch, CallContext& context) {
   Bitmap passing(batch->num_rows(), false);
-  evaluate_mask(condition, BatchScope(*batch), {0, batch->num_rows()}, passing.words(), work);
+  evaluate_mask(condition, BatchScope(*batch), {0, batch->num_rows()}, passing.words(), context);
   std::vector<uint32_t> rows;
   for_each_set_bit(passing.words(), batch->num_rows(), [&](size_t row) { rows.push_back(row); });
-  return std::ssize(rows) == batch->num_rows() ? batch : take_rows(*batch, rows, work);
+  return std::ssize(rows) == batch->num_rows() ? batch : take_rows(*batch, rows, context);
 }
 
 }  // namespace quorvane

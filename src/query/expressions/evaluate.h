@@ -11,17 +11,17 @@ namespace quorvane {
 inline constexpr int64_t kExpressionBlockRows = 8192;
 
 /// Returns one value for each row. Text comes in any encoding, dictionaries too; their entries may repeat.
-/// Up to kPickableRows rows are computed on the calling thread, more in parallel, which the scope must allow.
-ArrayPtr evaluate(const BoundExpr&, const Scope&, const Rows&, Work&);
+/// Up to kMorselRows rows are computed on the calling thread, more in parallel, which the scope must allow.
+ArrayPtr evaluate(const BoundExpr&, const Scope&, const RowSelection&, CallContext&);
 
 /// Does the same for the rows of a block of any size; this is for nodes.
 ArrayPtr evaluate(const BoundExpr&, const Block&);
 
 /// Writes words_for_bits(rows.count) words: bit i says that the condition is true, not false or NULL,
 /// for the i-th of the rows. Threads are used as above.
-void evaluate_mask(const BoundExpr&, const Scope&, const Rows&, uint64_t* bits, Work&);
+void evaluate_mask(const BoundExpr&, const Scope&, const RowSelection&, uint64_t* bits, CallContext&);
 
 /// Returns the rows for which the condition is true; the batch itself if that is all of them.
-BatchPtr filter_batch(const BoundExpr&, const BatchPtr&, Work&);
+BatchPtr filter_batch(const BoundExpr&, const BatchPtr&, CallContext&);
 
 }  // namespace quorvane

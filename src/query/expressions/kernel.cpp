@@ -38,14 +38,14 @@ bool has_null_entries(const arrow::Array& array) {
 
 }  // namespace
 
-Arguments::Arguments(const BoundExpr& node, const Block& block) : result_type(node.type()), work(block.work) {
+Arguments::Arguments(const BoundExpr& node, const Block& block) : result_type(node.type()), context(block.context) {
   arrays.reserve(node.operands().size());
   for (const BoundPtr& operand : node.operands())
     rows = std::max(rows, arrays.emplace_back(operand->values_or_one(block))->length());
 }
 
-Arguments::Arguments(std::vector<ArrayPtr> values, const TypePtr& type, Work& work)
-    : arrays(std::move(values)), rows(0), result_type(type), work(work) {
+Arguments::Arguments(std::vector<ArrayPtr> values, const TypePtr& type, CallContext& context)
+    : arrays(std::move(values)), rows(0), result_type(type), context(context) {
   for (const ArrayPtr& array : arrays) rows = std::max(rows, array->length());
 }
 
@@ -81,7 +81,7 @@ TextWriter text_writer_for(const Arguments& arguments) {
   size_t expected = arguments.rows * 8;
   if (!arguments.arrays.empty() && arrow::is_string(arguments[0].type_id()))
     expected = std::max(expected, TextColumn(arguments[0]).all_entries().size());
-  return TextWriter(arguments.rows, expected, &arguments.work.memory);
+  return TextWriter(arguments.rows, expected, &arguments.context.memory);
 }
 
 void flip_bits(uint64_t* bits, int64_t count) {

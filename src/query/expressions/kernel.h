@@ -16,14 +16,14 @@ namespace quorvane {
 /// Holds the values of a node's operands. Each array has `rows` values, or a single one for all rows.
 struct Arguments {
   Arguments(const BoundExpr& node, const Block&);
-  Arguments(std::vector<ArrayPtr>, const TypePtr& result_type, Work&);
+  Arguments(std::vector<ArrayPtr>, const TypePtr& result_type, CallContext&);
 
   const arrow::Array& operator[](size_t i) const { return *arrays[i]; }
 
   std::vector<ArrayPtr> arrays;
   int64_t rows = 1;
   const TypePtr& result_type;
-  Work& work;
+  CallContext& context;
 };
 
 /// Returns `rows` values of the result type.

@@ -52,7 +52,7 @@ class Constant final : public BoundExpr {
 
 class AnswerLeaf final : public BoundExpr {
  public:
-  AnswerLeaf(std::shared_ptr<const Answer> answer, const TypePtr& type)
+  AnswerLeaf(std::shared_ptr<const SubqueryResult> answer, const TypePtr& type)
       : BoundExpr(shown_type(type), {}), answer_(std::move(answer)) {}
 
  private:
@@ -61,7 +61,7 @@ class AnswerLeaf final : public BoundExpr {
     return values->length() == 0 ? make_null_array(type(), 1) : without_dictionary(values->Slice(0, 1));
   }
 
-  std::shared_ptr<const Answer> answer_;
+  std::shared_ptr<const SubqueryResult> answer_;
 };
 
 template <class T, class Read>
@@ -150,10 +150,10 @@ BoundPtr make_null(const TypePtr& type) { return make_constant(make_null_array(t
 ArrayPtr constant_value(const BoundExpr& expression) {
   if (ArrayPtr value = expression.constant()) return value;
   if (!expression.is_uniform() || expression.needs_all_rows()) return nullptr;
-  Work work;
-  work.memory.limit = 0;
+  CallContext context;
+  context.memory.limit = 0;
   try {
-    return without_dictionary(expression.values({BatchScope(std::vector<ArrayPtr>{}), {0, 1}, work}));
+    return without_dictionary(expression.values({BatchScope(std::vector<ArrayPtr>{}), {0, 1}, context}));
   } catch (const Error&) {
     return nullptr;  // The error comes again if a row needs the value.
   }
@@ -166,12 +166,12 @@ BoundPtr folded(BoundPtr node) {
   return value ? make_constant(std::move(value)) : node;
 }
 
-const ArrayPtr& Answer::filled() const {
+const ArrayPtr& SubqueryResult::filled() const {
   if (!values) throw Error{ErrorKind::other, "The result of a subquery was read before the subquery ran"};
   return values;
 }
 
-BoundPtr make_answer(std::shared_ptr<const Answer> answer, const TypePtr& type) {
+BoundPtr make_answer(std::shared_ptr<const SubqueryResult> answer, const TypePtr& type) {
   return std::make_shared<AnswerLeaf>(std::move(answer), type);
 }
 

@@ -43,7 +43,7 @@ class Junction final : public BoundExpr {
   /// Calls `step` for one operand after the other while there are open rows.
   void while_open(const Block& block, const uint64_t* open, auto step) const {
     for (size_t i = 0; i < operands().size(); ++i) {
-      if (i % 1024 == 1023) block.work.check_cancelled();
+      if (i % 1024 == 1023) block.context.check_cancelled();
       int64_t open_rows = count_bits(open, block.rows.count);
       if (open_rows == 0) return;
       step(*operands()[i], open_rows);

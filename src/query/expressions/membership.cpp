@@ -22,12 +22,12 @@ constexpr size_t kFewestJoined = 4;
 bool has_bytes(Kind kind) { return kind == Kind::text || kind == Kind::bytes; }
 
 /// Returns integers that are equal where the values are. NaN equals nothing, so it becomes NULL.
-ArrayPtr integer_keys(const ArrayPtr& values, Work& work) {
+ArrayPtr integer_keys(const ArrayPtr& values, CallContext& context) {
   if (values->type_id() != arrow::Type::DOUBLE) return convert(values, arrow::int64());
   auto key = [](double number) {
     return number == number ? std::optional(std::bit_cast<int64_t>(number + 0.0)) : std::nullopt;
   };
-  return run_rows(key, Arguments({values}, arrow::int64(), work));
+  return run_rows(key, Arguments({values}, arrow::int64(), context));
 }
 
 /// Returns the values that aren't NULL.
@@ -43,7 +43,7 @@ std::vector<T> present(const arrow::Array& values) {
 
 class InSet final : public Predicate {
  public:
-  InSet(BoundPtr operand, std::shared_ptr<const Answer> answer, OnNull on_null, bool negated)
+  InSet(BoundPtr operand, std::shared_ptr<const SubqueryResult> answer, OnNull on_null, bool negated)
       : Predicate({std::move(operand)}, on_null, negated), answer_(std::move(answer)) {}
 
  private:
@@ -59,8 +59,8 @@ class InSet final : public Predicate {
   void test(const Arguments& arguments, uint64_t* bits) const override {
     if (has_bytes(operands()[0]->kind())) return test_texts(TextColumn(arguments[0]), bits);
     const IntegerSet& set =
-        integers_.get([&] { return IntegerSet(present<int64_t>(*integer_keys(members(), arguments.work))); });
-    ArrayPtr keys = integer_keys(arguments.arrays[0], arguments.work);
+        integers_.get([&] { return IntegerSet(present<int64_t>(*integer_keys(members(), arguments.context))); });
+    ArrayPtr keys = integer_keys(arguments.arrays[0], arguments.context);
     set.test({keys->data()->GetValues<int64_t>(1), static_cast<size_t>(arguments.rows)}, bits);
     clear_null_bits(*keys, arguments.rows, bits);
   }
@@ -81,14 +81,14 @@ class InSet final : public Predicate {
     return OneOf<int64_t>{present<int64_t>(*convert(members(), arrow::int64()))};
   }
 
-  std::shared_ptr<const Answer> answer_;
+  std::shared_ptr<const SubqueryResult> answer_;
   Lazy<ArrayPtr> members_;
   Lazy<IntegerSet> integers_;
   Lazy<std::unordered_set<Text>> texts_;
 };
 
-BoundPtr make_in_set(BoundPtr operand, std::shared_ptr<const Answer> answer, const TypePtr& type, OnNull on_null,
-                     bool negated) {
+BoundPtr make_in_set(BoundPtr operand, std::shared_ptr<const SubqueryResult> answer, const TypePtr& type,
+                     OnNull on_null, bool negated) {
   // The members take the type of the operand, so it changes only if it is a NULL, a vector or a text to be read.
   BoundPtr comparable = make_comparable(operand, make_answer(answer, type)).first;
   if (operand->kind() == Kind::null || operand->kind() == Kind::other || operand->kind() == Kind::text)
@@ -98,7 +98,7 @@ BoundPtr make_in_set(BoundPtr operand, std::shared_ptr<const Answer> answer, con
 
 BoundPtr make_in_values(BoundPtr operand, std::span<const Value> values, OnNull on_null, bool negated) {
   ArrayPtr members = literal_to_array(values);
-  return make_in_set(std::move(operand), std::make_shared<Answer>(members), members->type(), on_null, negated);
+  return make_in_set(std::move(operand), std::make_shared<SubqueryResult>(members), members->type(), on_null, negated);
 }
 
 /// Returns the constant that the condition compares a column with, if it is such an equality.
@@ -126,7 +126,8 @@ BoundPtr make_in_list(BoundPtr operand, std::span<const Value> list, bool negate
   return negated ? make_and(std::move(tests)) : make_or(std::move(tests));
 }
 
-BoundPtr make_in_answer(BoundPtr operand, std::shared_ptr<const Answer> answer, const TypePtr& type, bool negated) {
+BoundPtr make_in_answer(BoundPtr operand, std::shared_ptr<const SubqueryResult> answer, const TypePtr& type,
+                        bool negated) {
   if (type->id() == arrow::Type::NA) return make_constant(Value::boolean(negated));
   return make_in_set(std::move(operand), std::move(answer), type, OnNull::fails, negated);
 }

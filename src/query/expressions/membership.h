@@ -14,7 +14,7 @@ BoundPtr make_in_list(BoundPtr operand, std::span<const Value> list, bool negate
 
 /// Makes `operand [NOT] IN (SELECT …)` for an answer whose values will have the given type.
 /// It is never NULL: NULLs on either side match nothing.
-BoundPtr make_in_answer(BoundPtr operand, std::shared_ptr<const Answer>, const TypePtr& type, bool negated);
+BoundPtr make_in_answer(BoundPtr operand, std::shared_ptr<const SubqueryResult>, const TypePtr& type, bool negated);
 
 /// Returns the operands of an OR, with the equalities between one column and constants joined into one IN.
 std::vector<BoundPtr> join_equalities(std::vector<BoundPtr> alternatives);

@@ -37,6 +37,8 @@ Error unknown_column(Place place, std::string_view name) {
 
 BatchScope::BatchScope(const arrow::RecordBatch& batch) : columns_(batch.columns()) {}
 
-ArrayPtr BatchScope::values(int column, const Rows& rows) const { return take_rows(*columns_[column - first_], rows); }
+ArrayPtr BatchScope::values(int column, const RowSelection& rows) const {
+  return take_rows(*columns_[column - first_], rows);
+}
 
 }  // namespace quorvane

@@ -46,7 +46,7 @@ class Scope {
 
   /// Returns one value for each of the rows. Text may come in any encoding; it pays to return the
   /// same dictionary again and again.
-  virtual ArrayPtr values(int column, const Rows&) const = 0;
+  virtual ArrayPtr values(int column, const RowSelection&) const = 0;
 };
 
 /// Shows arrays in memory to any number of threads.
@@ -57,7 +57,7 @@ class BatchScope final : public Scope {
   /// Numbers loose arrays from `first` on.
   explicit BatchScope(std::vector<ArrayPtr> columns, int first = 0) : columns_(std::move(columns)), first_(first) {}
 
-  ArrayPtr values(int column, const Rows&) const override;
+  ArrayPtr values(int column, const RowSelection&) const override;
 
  private:
   std::vector<ArrayPtr> columns_;

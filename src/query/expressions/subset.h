@@ -18,7 +18,7 @@ class Subset {
   Block block() const;
 
   /// Returns the rows as positions in the whole block, for taking from an array of that block's values.
-  Rows places() const { return {0, size_, is_whole() ? nullptr : places_.data()}; }
+  RowSelection places() const { return {0, size_, is_whole() ? nullptr : places_.data()}; }
 
   /// Takes one bit for each of these rows and writes one for each row of the whole block.
   void spread(const uint64_t* bits, uint64_t* whole_bits) const;

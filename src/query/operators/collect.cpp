@@ -34,8 +34,8 @@ std::vector<BatchPtr> run_piece(const Stream& stream, size_t piece, uint64_t wan
 }  // namespace
 
 Stream stream_of(BatchPtr batch) {
-  return {plain_schema(*batch->schema()), divide_up(batch->num_rows(), kPickableRows),
-          [batch](size_t piece, Emit emit) { emit(batch->Slice(piece * kPickableRows, kPickableRows)); }};
+  return {plain_schema(*batch->schema()), divide_up(batch->num_rows(), kMorselRows),
+          [batch](size_t piece, Emit emit) { emit(batch->Slice(piece * kMorselRows, kMorselRows)); }};
 }
 
 Stream stream_of(const ArrowSchemaPtr& schema, std::vector<BatchPtr> batches) {
@@ -43,7 +43,7 @@ Stream stream_of(const ArrowSchemaPtr& schema, std::vector<BatchPtr> batches) {
   return {plain_schema(*schema), shared->size(), [shared](size_t piece, Emit emit) { emit((*shared)[piece]); }};
 }
 
-std::vector<BatchPtr> collect_batches(const Stream& stream, Work& work, uint64_t offset, uint64_t limit) {
+std::vector<BatchPtr> collect_batches(const Stream& stream, CallContext& context, uint64_t offset, uint64_t limit) {
   std::vector<BatchPtr> kept;
   auto keep = [&](const BatchPtr& batch) {
     const uint64_t rows = batch->num_rows();
@@ -53,16 +53,16 @@ std::vector<BatchPtr> collect_batches(const Stream& stream, Work& work, uint64_t
     limit -= taken;
     if (taken > 0) kept.push_back(taken == rows ? batch : batch->Slice(skipped, taken));
   };
-  for (Waves wave(stream.pieces, limit == kNoLimit ? stream.pieces : 1); wave && limit > 0; wave.advance()) {
+  for (Rounds wave(stream.pieces, limit == kNoLimit ? stream.pieces : 1); wave && limit > 0; wave.advance()) {
     const uint64_t wanted = saturating_add(offset, limit);
     auto run = [&](size_t i) { return run_piece(stream, wave.first() + i, wanted); };
-    for (const auto& batches : map_ordered(work, wave.size(), run)) std::ranges::for_each(batches, keep);
+    for (const auto& batches : map_ordered(context, wave.size(), run)) std::ranges::for_each(batches, keep);
   }
   return kept;
 }
 
-BatchPtr collect(const Stream& stream, Work& work, uint64_t offset, uint64_t limit) {
-  return concatenate(stream.schema, collect_batches(stream, work, offset, limit), work);
+BatchPtr collect(const Stream& stream, CallContext& context, uint64_t offset, uint64_t limit) {
+  return concatenate(stream.schema, collect_batches(stream, context, offset, limit), context);
 }
 
 }  // namespace quorvane

@@ -9,7 +9,7 @@
 
 namespace quorvane {
 
-/// Cuts a batch into pieces of at most kPickableRows rows, without copying.
+/// Cuts a batch into pieces of at most kMorselRows rows, without copying.
 Stream stream_of(BatchPtr);
 
 /// Makes each batch a piece.
@@ -18,10 +18,10 @@ Stream stream_of(const ArrowSchemaPtr&, std::vector<BatchPtr>);
 /// Runs the stream and returns its batches in order, as they were emitted, without the first
 /// `offset` rows and without those behind the next `limit`. Under a limit, pieces run in waves of
 /// 1, 2, 4, … until there are enough rows.
-std::vector<BatchPtr> collect_batches(const Stream&, Work&, uint64_t offset = 0, uint64_t limit = kNoLimit);
+std::vector<BatchPtr> collect_batches(const Stream&, CallContext&, uint64_t offset = 0, uint64_t limit = kNoLimit);
 
 /// Returns the same rows as one batch. It holds no dictionary; text and bytes take their Large
 /// forms from 2 GiB on.
-BatchPtr collect(const Stream&, Work&, uint64_t offset = 0, uint64_t limit = kNoLimit);
+BatchPtr collect(const Stream&, CallContext&, uint64_t offset = 0, uint64_t limit = kNoLimit);
 
 }  // namespace quorvane

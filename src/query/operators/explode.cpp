@@ -49,7 +49,7 @@ bool explode_batch(const arrow::RecordBatch& batch, const Explosion& explosion, 
   auto add = [&](uint32_t row, Element element) {
     rows.push_back(row);
     elements.push_back(element);
-    return std::ssize(rows) < kPickableRows || flush();
+    return std::ssize(rows) < kMorselRows || flush();
   };
 
   const TextColumn lists(*batch.column(explosion.list));

@@ -28,7 +28,7 @@ constexpr uint64_t kBytesPerPair = 8;
 constexpr uint64_t kProbesPerSortedRow = 4;
 
 /// Only a join that multiplies rows gives more in one piece.
-constexpr uint64_t kMostRowsReadAhead = 8 * kPickableRows;
+constexpr uint64_t kMostRowsReadAhead = 8 * kMorselRows;
 
 /// Reads a stream from its start, wave by wave, and keeps what it has read.
 class ReadAhead {
@@ -40,10 +40,10 @@ class ReadAhead {
   bool is_done() const { return pieces_read_ == source_.pieces; }
 
   /// Reads the next wave, unless one of its pieces is too large to hold. Tells whether it did.
-  bool read_wave(Work& work) {
+  bool read_wave(CallContext& context) {
     std::vector<std::vector<BatchPtr>> pieces(std::min(work_sizes().first_wave_pieces, source_.pieces - pieces_read_));
     std::atomic<bool> is_too_large = false;
-    parallel_for(work, pieces.size(), [&](size_t i) {
+    parallel_for(context, pieces.size(), [&](size_t i) {
       uint64_t rows = 0;
       source_.produce(pieces_read_ + i, [&](const BatchPtr& batch) {
         pieces[i].push_back(batch);
@@ -82,12 +82,12 @@ class ReadAhead {
 /// Tells whether the right side has more than twice the rows of the left. It reads the side that is behind until that
 /// has ended, so of the larger side it holds little more than the comparison needs. A side that can't be held
 /// counts as the larger.
-bool right_is_much_larger(ReadAhead& left, ReadAhead& right, Work& work) {
+bool right_is_much_larger(ReadAhead& left, ReadAhead& right, CallContext& context) {
   while (true) {
     const bool is_larger = right.rows() > 2 * left.rows();
     ReadAhead& behind = is_larger ? left : right;
     if (behind.is_done()) return is_larger;
-    if (!behind.read_wave(work)) return !is_larger;
+    if (!behind.read_wave(context)) return !is_larger;
   }
 }
 
@@ -110,23 +110,23 @@ QUORVANE_HOT_LOOP bool all_found(std::span<const uint32_t> matches) {
 }
 
 /// Joins batches of one side with all rows of the other.
-class Prober {
+class HashJoin {
  public:
-  Prober(Join join, bool streams_right, BatchPtr indexed, Work& work)
+  HashJoin(Join join, bool streams_right, BatchPtr indexed, CallContext& context)
       : kind_(join.kind),
         streams_right_(streams_right),
         streamed_(std::move(streams_right ? join.right : join.left)),
         other_(std::move(streams_right ? join.left : join.right)),
         condition_(std::move(join.condition)),
         indexed_(std::move(indexed)),
-        index_(indexed_, other_.keys, work),
+        index_(indexed_, other_.keys, context),
         paired_(kind_ == JoinKind::full ? indexed_->num_rows() : 0),
         output_schema_(schema_of(&JoinSide::output)),
         tested_schema_(schema_of(&JoinSide::tested)),
-        work_(work) {
-    if (kind_ == JoinKind::full || streamed_.rows.pieces * kPickableRows < kProbesPerSortedRow * indexed_->num_rows())
+        context_(context) {
+    if (kind_ == JoinKind::full || streamed_.rows.pieces * kMorselRows < kProbesPerSortedRow * indexed_->num_rows())
       return;
-    if (const auto order = index_.take_order_of_keys()) indexed_ = take_rows(*indexed_, *order, work);
+    if (const auto order = index_.take_order_of_keys()) indexed_ = take_rows(*indexed_, *order, context);
   }
 
   const ArrowSchemaPtr& schema() const { return output_schema_; }
@@ -137,7 +137,7 @@ class Prober {
     if (is_one_to_one(matches)) return emit(gather(batch, nullptr, matches, &JoinSide::output, output_schema_));
     Cursor cursor;
     while (cursor.row < matches.size()) {
-      work_.check_cancelled();
+      context_.check_cancelled();
       Pairs pairs = next_pairs(matches, cursor);
       if (condition_ && pairs.size() > 0) keep_passing(batch, pairs);
       if (kind_ == JoinKind::full) mark_paired(pairs);
@@ -274,13 +274,13 @@ class Prober {
   std::vector<std::atomic<bool>> paired_;
   const ArrowSchemaPtr output_schema_;
   const ArrowSchemaPtr tested_schema_;
-  Work& work_;
+  CallContext& context_;
 };
 
 /// Cuts the rows so that a piece makes a few blocks of pairs when each row meets `partners` others. Otherwise one lane
 /// would be left with all the work.
-Stream in_small_pieces(const Stream& rows, uint64_t partners, Work& work) {
-  const BatchPtr batch = collect(rows, work);
+Stream in_small_pieces(const Stream& rows, uint64_t partners, CallContext& context) {
+  const BatchPtr batch = collect(rows, context);
   const uint64_t piece_rows = divide_up(4 * work_sizes().block_pairs, std::max<uint64_t>(partners, 4));
   return {rows.schema, divide_up(batch->num_rows(), piece_rows),
           [=](size_t piece, Emit emit) { emit(batch->Slice(piece * piece_rows, piece_rows)); }};
@@ -288,29 +288,29 @@ Stream in_small_pieces(const Stream& rows, uint64_t partners, Work& work) {
 
 }  // namespace
 
-Stream join_rows(Join join, Work& work) {
+Stream join_rows(Join join, CallContext& context) {
   const JoinKind kind = join.kind;
   const bool has_keys = !join.left.keys.empty();
   ReadAhead left(join.left.rows), right(join.right.rows);
   const bool may_swap = kind == JoinKind::inner && has_keys && !join.keeps_left_order;
-  const bool streams_right = kind == JoinKind::right || (may_swap && right_is_much_larger(left, right, work));
-  const BatchPtr indexed = collect(std::move(streams_right ? left : right).to_stream(), work);
+  const bool streams_right = kind == JoinKind::right || (may_swap && right_is_much_larger(left, right, context));
+  const BatchPtr indexed = collect(std::move(streams_right ? left : right).to_stream(), context);
   ReadAhead& ahead = streams_right ? right : left;
-  const bool is_short = !has_keys && ahead.pieces() < work_sizes().first_wave_pieces && ahead.read_wave(work);
+  const bool is_short = !has_keys && ahead.pieces() < work_sizes().first_wave_pieces && ahead.read_wave(context);
   Stream streamed = std::move(ahead).to_stream();
-  if (is_short) streamed = in_small_pieces(streamed, indexed->num_rows(), work);
+  if (is_short) streamed = in_small_pieces(streamed, indexed->num_rows(), context);
 
-  auto prober = std::make_shared<Prober>(std::move(join), streams_right, indexed, work);
+  auto prober = std::make_shared<HashJoin>(std::move(join), streams_right, indexed, context);
   Stream joined{prober->schema(), streamed.pieces, [prober, streamed](size_t piece, Emit emit) {
                   streamed.produce(piece, [&](const BatchPtr& batch) { return prober->probe(*batch, emit); });
                 }};
   if (kind != JoinKind::full) return joined;
 
   // Which rows are left over is known only when all pairs have been made.
-  MemoryCharge charge(work.memory);
-  std::vector<BatchPtr> batches = collect_batches(charge_pairs(joined, charge), work);
+  MemoryCharge charge(context.memory);
+  std::vector<BatchPtr> batches = collect_batches(charge_pairs(joined, charge), context);
   const Stream left_over = stream_of(prober->left_over());
-  std::ranges::move(collect_batches(left_over, work), std::back_inserter(batches));
+  std::ranges::move(collect_batches(left_over, context), std::back_inserter(batches));
   return stream_of(joined.schema, std::move(batches));
 }
 

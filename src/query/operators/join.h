@@ -28,7 +28,7 @@ struct JoinSide {
 };
 
 /// Tests pairs of rows: the `tested` columns of the left side, then those of the right. Sets the bits of the pairs
-/// that pass in a cleared bitmap. Runs in pool tasks, on at most kPickableRows pairs at a time.
+/// that pass in a cleared bitmap. Runs in pool tasks, on at most kMorselRows pairs at a time.
 using JoinCondition = std::function<void(const BatchPtr& pairs, uint64_t* bits)>;
 
 struct Join {
@@ -40,7 +40,7 @@ struct Join {
 };
 
 /// Returns the `output` columns of the left side, then those of the right. The stream refers to `work`.
-Stream join_rows(Join, Work& work);
+Stream join_rows(Join, CallContext& context);
 
 /// Returns the same rows and charges 8 bytes for each. Whoever is going to hold the rows of a join, to collect or to
 /// sort them, reads them through this, so that a join that explodes meets the budget. The stream refers to `charge`.

@@ -11,8 +11,8 @@
 #include "data/array_writer.h"
 #include "data/row_selection.h"
 #include "data/text_column.h"
-#include "query/operators/columns.h"
 #include "query/operators/aggregate/partitioned_groups.h"
+#include "query/operators/columns.h"
 
 namespace quorvane {
 namespace {
@@ -90,14 +90,15 @@ class KeyIndex::Lookup {
   }
 
   /// Writes the places of the indexed rows and returns how many places there are.
-  size_t build(const arrow::RecordBatch& batch, std::span<const int> keys, std::span<uint32_t> places, Work& work) {
+  size_t build(const arrow::RecordBatch& batch, std::span<const int> keys, std::span<uint32_t> places,
+               CallContext& context) {
     const std::vector<ArrayPtr> columns = key_columns(batch, keys);
     if (columns.size() == 1 && choose_addresses(*widened(columns[0]))) {
       find_columns(columns, places);
       return addresses_;
     }
     groups_.emplace(layout_.emplace(types_), places.size());
-    groups_->add_columns(columns, places, work);
+    groups_->add_columns(columns, places, context);
     strike_out_nulls(columns, places);
     return groups_->id_limit();
   }
@@ -144,16 +145,16 @@ class KeyIndex::Lookup {
 
 static_assert(GroupTable::kAbsent == kNoRow);
 
-KeyIndex::KeyIndex(const BatchPtr& batch, std::span<const int> keys, Work& work)
+KeyIndex::KeyIndex(const BatchPtr& batch, std::span<const int> keys, CallContext& context)
     : lookup_(std::make_unique<Lookup>(*batch->schema(), keys)), rows_(batch->num_rows()) {
   if (batch->num_rows() >= kNoRow)
     throw Error{ErrorKind::unsupported, "Too many rows: one side of a join must have fewer than about 4 billion"};
   PoolVector<uint32_t> places(batch->num_rows());
-  first_.assign(lookup_->build(*batch, keys, places, work), kNoRow);
+  first_.assign(lookup_->build(*batch, keys, places, context), kNoRow);
 
   // Going backwards leaves the rows of a key in ascending order.
   for (size_t row = places.size(); row-- > 0;) {
-    if (row % kPickableRows == 0) work.check_cancelled();
+    if (row % kMorselRows == 0) context.check_cancelled();
     if (places[row] == kNoRow) continue;
     const uint32_t next = std::exchange(first_[places[row]], row);
     if (next == kNoRow) continue;

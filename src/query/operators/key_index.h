@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "base/arrow.h"
-#include "base/pool_vector.h"
 #include "base/call_context.h"
+#include "base/pool_vector.h"
 #include "data/take_rows.h"
 
 namespace quorvane {
@@ -20,7 +20,7 @@ namespace quorvane {
 /// Any number of lanes may search it.
 class KeyIndex {
  public:
-  KeyIndex(const BatchPtr&, std::span<const int> keys, Work&);
+  KeyIndex(const BatchPtr&, std::span<const int> keys, CallContext&);
   ~KeyIndex();
 
   /// Returns for each row of `probe` the first indexed row with its keys, or kNoRow.

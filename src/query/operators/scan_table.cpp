@@ -6,16 +6,16 @@
 
 namespace quorvane {
 
-Stream scan_table(SnapshotPtr snapshot, std::vector<int> columns, const Filter& filter, RowTest test,
-                  ScanBatches batches, Work& work) {
-  auto scan = std::make_shared<const Scan>(*snapshot, filter, std::move(test), work);
+Stream scan_table(SnapshotPtr snapshot, std::vector<int> columns, const Filter& filter, ResidualPredicate test,
+                  ScanBatches batches, CallContext& context) {
+  auto scan = std::make_shared<const Scan>(*snapshot, filter, std::move(test), context);
   ArrowSchemaPtr schema = schema_of_columns(*snapshot->schema, columns);
   // The snapshot is captured because the scan only borrows it.
   auto produce = [snapshot, scan, schema, batches, columns = std::move(columns)](size_t number, Emit emit) {
     const Selection& piece = scan->pieces()[number];
     SegmentReader reader = scan->reader(piece);
     ArrowSchemaPtr encoded = schema;
-    auto emit_rows = [&](const Rows& rows) {
+    auto emit_rows = [&](const RowSelection& rows) {
       arrow::ArrayVector values;
       for (int column : columns) values.push_back(reader.values(column, rows));
       const BatchPtr batch = make_batch(encoded, rows.count, std::move(values));

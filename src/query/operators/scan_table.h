@@ -15,6 +15,6 @@ enum class ScanBatches {
 
 /// Returns columns of the rows that pass, with a piece for each segment.
 /// Text may come as a dictionary, which is the same throughout a piece. The work must outlive the stream.
-Stream scan_table(SnapshotPtr, std::vector<int> columns, const Filter&, RowTest, ScanBatches, Work&);
+Stream scan_table(SnapshotPtr, std::vector<int> columns, const Filter&, ResidualPredicate, ScanBatches, CallContext&);
 
 }  // namespace quorvane

@@ -13,7 +13,7 @@ class SeenRows {
   SeenRows(const SeenRows&) = delete;
 
   /// Returns, in their order, the rows that neither an earlier batch nor an earlier row of this one had.
-  BatchPtr keep_new(const BatchPtr&, Work&);
+  BatchPtr keep_new(const BatchPtr&, CallContext&);
 
  private:
   KeyLayout layout_;

@@ -6,10 +6,10 @@
 #include "base/parallel.h"
 #include "data/array_writer.h"
 #include "data/take_rows.h"
-#include "query/operators/collect.h"
-#include "query/operators/columns.h"
 #include "query/operators/aggregate/grouping.h"
 #include "query/operators/aggregate/partitioned_groups.h"
+#include "query/operators/collect.h"
+#include "query/operators/columns.h"
 
 namespace quorvane {
 namespace {
@@ -23,10 +23,10 @@ Stream one_after_the_other(Stream first, Stream second) {
 /// Tells for rows whether they are among those of a batch.
 class RowSet {
  public:
-  RowSet(const BatchPtr& rows, Work& work)
+  RowSet(const BatchPtr& rows, CallContext& context)
       : layout_(types_at(*rows->schema(), all_positions(*rows->schema()))), groups_(layout_, rows->num_rows()) {
     PoolVector<GroupId> unused(rows->num_rows());
-    groups_.add_columns(rows->columns(), unused, work);
+    groups_.add_columns(rows->columns(), unused, context);
   }
 
   PoolVector<uint32_t> rows_where(bool is_member, const arrow::RecordBatch& batch) const {
@@ -57,15 +57,16 @@ Stream rows_where(bool is_member, Stream rows, std::shared_ptr<const RowSet> set
 
 }  // namespace
 
-Stream set_operation(SetOperator op, bool all, Stream left, Stream right, MemoryCharge& charge, Work& work) {
+Stream set_operation(SetOperator op, bool all, Stream left, Stream right, MemoryCharge& charge, CallContext& context) {
   const std::vector<int> columns = all_positions(*left.schema);
   if (op == SetOperator::unite) {
     left = one_after_the_other(std::move(left), std::move(right));
   } else {
-    auto set = std::make_shared<const RowSet>(collect(distinct_rows(right, columns, charge, work), work), work);
+    auto set =
+        std::make_shared<const RowSet>(collect(distinct_rows(right, columns, charge, context), context), context);
     left = rows_where(op == SetOperator::intersect, std::move(left), std::move(set));
   }
-  return all ? left : distinct_rows(left, columns, charge, work);
+  return all ? left : distinct_rows(left, columns, charge, context);
 }
 
 }  // namespace quorvane

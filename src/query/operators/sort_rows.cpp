@@ -15,50 +15,50 @@ namespace {
 /// Holds, of the batches that it is given, at least the rows that come first in the order, and not many more.
 class Leaders {
  public:
-  Leaders(const ArrowSchemaPtr& schema, std::span<const SortKey> keys, uint64_t limit, Work& work)
-      : schema_(schema), keys_(keys), limit_(limit), work_(work) {}
+  Leaders(const ArrowSchemaPtr& schema, std::span<const SortKey> keys, uint64_t limit, CallContext& context)
+      : schema_(schema), keys_(keys), limit_(limit), context_(context) {}
 
   void add(const BatchPtr& batch) {
     batches_.push_back(is_plenty(batch->num_rows()) ? first_rows(batch) : batch);
     rows_ += batches_.back()->num_rows();
-    if (rows_ <= kPickableRows || !is_plenty(rows_)) return;
+    if (rows_ <= kMorselRows || !is_plenty(rows_)) return;
     batches_ = {sorted()};
     rows_ = limit_;
   }
 
   const std::vector<BatchPtr>& batches() const { return batches_; }
-  BatchPtr sorted() const { return first_rows(concatenate(schema_, batches_, work_)); }
+  BatchPtr sorted() const { return first_rows(concatenate(schema_, batches_, context_)); }
 
  private:
   bool is_plenty(uint64_t rows) const { return rows / 2 > limit_; }
 
   BatchPtr first_rows(const BatchPtr& batch) const {
-    return take_rows(*batch, order_rows(*batch, keys_, limit_, work_).rows, work_);
+    return take_rows(*batch, order_rows(*batch, keys_, limit_, context_).rows, context_);
   }
 
   const ArrowSchemaPtr& schema_;
   std::span<const SortKey> keys_;
   uint64_t limit_;
-  Work& work_;
+  CallContext& context_;
   std::vector<BatchPtr> batches_;
   uint64_t rows_ = 0;
 };
 
 }  // namespace
 
-BatchPtr sort_rows(const Stream& stream, std::span<const SortKey> keys, uint64_t limit, Work& work) {
-  if (keys.empty() || limit == 0) return collect(stream, work, 0, limit);
-  Leaders of_all(stream.schema, keys, limit, work);
-  for (Waves wave(stream.pieces, limit == kNoLimit ? stream.pieces : Waves::kLargestWave); wave; wave.advance()) {
+BatchPtr sort_rows(const Stream& stream, std::span<const SortKey> keys, uint64_t limit, CallContext& context) {
+  if (keys.empty() || limit == 0) return collect(stream, context, 0, limit);
+  Leaders of_all(stream.schema, keys, limit, context);
+  for (Rounds wave(stream.pieces, limit == kNoLimit ? stream.pieces : Rounds::kLargestRound); wave; wave.advance()) {
     auto run = [&](size_t i) {
-      Leaders of_piece(stream.schema, keys, limit, work);
+      Leaders of_piece(stream.schema, keys, limit, context);
       stream.produce(wave.first() + i, [&](const BatchPtr& batch) {
         of_piece.add(batch);
         return true;
       });
       return of_piece.batches();
     };
-    for (const auto& batches : map_ordered(work, wave.size(), run))
+    for (const auto& batches : map_ordered(context, wave.size(), run))
       for (const BatchPtr& batch : batches) of_all.add(batch);
   }
   return of_all.sorted();

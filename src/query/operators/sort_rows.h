@@ -13,6 +13,6 @@ namespace quorvane {
 
 /// Returns the first `limit` rows in the order of the keys, with all columns and no dictionary.
 /// Under a limit, no piece keeps more rows than that.
-BatchPtr sort_rows(const Stream&, std::span<const SortKey>, uint64_t limit, Work&);
+BatchPtr sort_rows(const Stream&, std::span<const SortKey>, uint64_t limit, CallContext&);
 
 }  // namespace quorvane

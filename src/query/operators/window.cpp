@@ -61,8 +61,9 @@ struct Standing {
 /// Holds the rows of a batch in the order of one window, partition behind partition.
 class Window {
  public:
-  Window(const BatchPtr& batch, const WindowCall& call, Work& work) : batch_(batch), work_(work) {
-    order_ = call.partition_by.empty() ? order_rows(*batch, call.order_by, kNoLimit, work) : order_in_partitions(call);
+  Window(const BatchPtr& batch, const WindowCall& call, CallContext& context) : batch_(batch), context_(context) {
+    order_ =
+        call.partition_by.empty() ? order_rows(*batch, call.order_by, kNoLimit, context) : order_in_partitions(call);
     partitioned_ = !call.partition_by.empty();
     while (cuts_.back() < size()) cuts_.push_back(end_of_partition(std::min(cuts_.back() + kRowsPerTask, size()) - 1));
   }
@@ -76,11 +77,11 @@ class Window {
   size_t size() const { return batch_->num_rows(); }
 
   RowOrder order_in_partitions(const WindowCall& call) const {
-    const RowGroups groups = number_groups(batch_, call.partition_by, work_);
+    const GroupAssignment groups = number_groups(batch_, call.partition_by, context_);
     ArrayPtr numbers = make_array(arrow::uint32(), size(), arrow::Buffer::Wrap(groups.group_of_row));
     std::vector<SortKey> keys = call.order_by;
     keys.insert(keys.begin(), SortKey{batch_->num_columns()});
-    return order_rows(*take(batch_->AddColumn(batch_->num_columns(), "", numbers)), keys, kNoLimit, work_);
+    return order_rows(*take(batch_->AddColumn(batch_->num_columns(), "", numbers)), keys, kNoLimit, context_);
   }
 
   size_t end_of_partition(size_t place) const {
@@ -92,7 +93,7 @@ class Window {
 
   /// Calls task(number, begin, end) for stretches of whole partitions.
   void in_tasks(FunctionRef<void(size_t, size_t, size_t)> task) const {
-    parallel_for_rows(work_, size(), cuts_.size() - 1, [&](size_t i) { task(i, cuts_[i], cuts_[i + 1]); });
+    parallel_for_rows(context_, size(), cuts_.size() - 1, [&](size_t i) { task(i, cuts_[i], cuts_[i + 1]); });
   }
 
   /// Writes value(standing) for every row.
@@ -103,7 +104,7 @@ class Window {
         const Tie* ties = &order_.ties[begin];
         Standing at{0, end_of_partition(begin) - begin, 0, 0, 0, &order_.rows[begin]};
         for (; at.place < at.size; ++at.place) {
-          if (at.place % kPickableRows == kPickableRows - 1) work_.check_cancelled();
+          if (at.place % kMorselRows == kMorselRows - 1) context_.check_cancelled();
           if (at.place == at.end_of_peers) {
             at.first_peer = at.place;
             ++at.peer_groups;
@@ -164,7 +165,7 @@ class Window {
     ArrayPtr values = batch_->column(*call.argument);
     if (call.fallback) {
       if (2 * size() >= kNoRow) throw Error{ErrorKind::unsupported, "Too many rows for LAG or LEAD with a default"};
-      values = concatenate(values->type(), std::array{values, batch_->column(*call.fallback)}, work_);
+      values = concatenate(values->type(), std::array{values, batch_->column(*call.fallback)}, context_);
     }
     PoolVector<uint32_t> sources(size());
     write_each(sources.data(), [&](const Standing& at) -> uint32_t {
@@ -172,7 +173,7 @@ class Window {
       if (place < at.size) return at.rows[place];
       return call.fallback ? size() + at.row() : kNoRow;
     });
-    return take_rows(*values, sources, work_);
+    return take_rows(*values, sources, context_);
   }
 
   /// Returns the aggregate for each of the places [begin, end).
@@ -181,7 +182,7 @@ class Window {
     for (size_t place = begin; place < end; partition_ends.push_back(place - begin)) place = end_of_partition(place);
     ArrayPtr values;
     if (call.argument)
-      values = take_rows(*batch_->column(*call.argument), std::span(&order_.rows[begin], end - begin), work_);
+      values = take_rows(*batch_->column(*call.argument), std::span(&order_.rows[begin], end - begin), context_);
     const bool cumulative =
         call.cumulative || call.function == running_sum || (call.function == sum && !call.order_by.empty());
     return aggregate_runs(aggregate_of(call.function, bool(values)), values, partition_ends, cumulative);
@@ -207,11 +208,11 @@ class Window {
       parts[task] = aggregate_places(call, begin, end);
       for (size_t place = begin; place < end; ++place) place_of_row[order_.rows[place]] = place;
     });
-    return take_rows(*concatenate(type, parts, work_), place_of_row, work_);
+    return take_rows(*concatenate(type, parts, context_), place_of_row, context_);
   }
 
   const BatchPtr& batch_;
-  Work& work_;
+  CallContext& context_;
   RowOrder order_;
   bool partitioned_;
   std::vector<size_t> cuts_{0};
@@ -232,11 +233,11 @@ TypePtr window_result_type(WindowFunction function, const TypePtr& argument) {
   return is_aggregate(function) ? aggregate_type(aggregate_of(function, true), argument) : argument;
 }
 
-std::vector<ArrayPtr> compute_windows(const BatchPtr& batch, std::span<const WindowCall> calls, Work& work) {
+std::vector<ArrayPtr> compute_windows(const BatchPtr& batch, std::span<const WindowCall> calls, CallContext& context) {
   std::vector<ArrayPtr> columns(calls.size());
   for (size_t first = 0; first < calls.size(); ++first) {
     if (columns[first]) continue;
-    const Window window(batch, calls[first], work);
+    const Window window(batch, calls[first], context);
     for (size_t i = first; i < calls.size(); ++i)
       if (calls[i].partition_by == calls[first].partition_by && calls[i].order_by == calls[first].order_by)
         columns[i] = window.compute(calls[i]);

@@ -55,6 +55,6 @@ TypePtr window_result_type(WindowFunction, const TypePtr& argument);
 
 /// Returns one column for each call, with a value for each row of the batch, in its order. The batch
 /// holds no dictionary. Calls with the same keys share one sort.
-std::vector<ArrayPtr> compute_windows(const BatchPtr&, std::span<const WindowCall>, Work&);
+std::vector<ArrayPtr> compute_windows(const BatchPtr&, std::span<const WindowCall>, CallContext&);
 
 }  // namespace quorvane

@@ -9,10 +9,10 @@ namespace {
 
 constexpr WorkSizes kUsual{.first_wave_pieces = 16,
                            .most_wave_pieces = 256,
-                           .wave_keys = 64 * kPickableRows,
-                           .piece_keys = 8 * kPickableRows,
+                           .wave_keys = 64 * kMorselRows,
+                           .piece_keys = 8 * kMorselRows,
                            .partition_keys = 16384,
-                           .block_pairs = kPickableRows};
+                           .block_pairs = kMorselRows};
 constexpr WorkSizes kTiny{.first_wave_pieces = 1,
                           .most_wave_pieces = 3,
                           .wave_keys = 256,

@@ -3,9 +3,9 @@
 
 #include "base/numbers.h"
 #include "data/text.h"
+#include "query/ast/print.h"
 #include "query/parser/errors.h"
 #include "query/parser/grammar.h"
-#include "query/ast/print.h"
 
 namespace quorvane::sql {
 namespace {

@@ -1,7 +1,7 @@
 // Expressions, from the loosest to the tightest: OR, AND, NOT, one comparison or test, + and -,
 // * and / and %, a leading minus, and the operands.
+#include "query/ast/operator_chains.h"
 #include "query/parser/grammar.h"
-#include "query/ast/runs.h"
 
 namespace quorvane::sql {
 namespace {

@@ -2,8 +2,8 @@
 // reads and stops on the first token after it; what follows is for its caller to judge.
 #pragma once
 
-#include "query/parser/parser.h"
 #include "query/ast/statement.h"
+#include "query/parser/parser.h"
 
 namespace quorvane::sql {
 

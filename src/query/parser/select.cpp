@@ -1,6 +1,6 @@
 // The clauses of SELECT, and set operations.
+#include "query/ast/operator_chains.h"
 #include "query/parser/grammar.h"
-#include "query/ast/runs.h"
 
 namespace quorvane::sql {
 namespace {

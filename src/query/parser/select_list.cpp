@@ -1,8 +1,8 @@
 // The items between SELECT and FROM. An item's first token decides how much of the grammar of
 // expressions it may use: a > 1 is no item, (a > 1) is one.
+#include "query/ast/walk.h"
 #include "query/parser/errors.h"
 #include "query/parser/grammar.h"
-#include "query/ast/walk.h"
 
 namespace quorvane::sql {
 namespace {

@@ -6,8 +6,8 @@
 
 #include "base/numbers.h"
 #include "base/strings.h"
-#include "query/parser/errors.h"
 #include "query/ast/print.h"
+#include "query/parser/errors.h"
 
 namespace quorvane::sql {
 namespace {

@@ -22,25 +22,25 @@ uint64_t memory_limit_from_environment() {
 
 }  // namespace
 
-struct QueryContext::SeenTable {
+struct ExecutorContext::SeenTable {
   TableRef table;
   SnapshotPtr snapshot = nullptr;
   bool pinned = false;
 };
 
-QueryContext::QueryContext(Session& session) : session(session) {
+ExecutorContext::ExecutorContext(Session& session) : session(session) {
   durability = session.durability();
   memory.limit = memory_limit_from_environment();
 }
 
-QueryContext::~QueryContext() = default;
+ExecutorContext::~ExecutorContext() = default;
 
-void QueryContext::begin_statement() {
+void ExecutorContext::begin_statement() {
   now = std::chrono::time_point_cast<Instant::duration>(std::chrono::system_clock::now());
   forget_snapshots();
 }
 
-SnapshotPtr QueryContext::snapshot(const TableRef& table) {
+SnapshotPtr ExecutorContext::snapshot(const TableRef& table) {
   auto seen = std::ranges::find(tables_, table, &SeenTable::table);
   if (seen != tables_.end()) return seen->snapshot;
   SeenTable first{table};
@@ -53,21 +53,21 @@ SnapshotPtr QueryContext::snapshot(const TableRef& table) {
   return first.snapshot ? tables_.emplace_back(std::move(first)).snapshot : nullptr;
 }
 
-void QueryContext::pin_snapshot(const TableRef& table, SnapshotPtr snapshot) {
+void ExecutorContext::pin_snapshot(const TableRef& table, SnapshotPtr snapshot) {
   std::erase_if(tables_, [&](const SeenTable& seen) { return seen.table == table; });
   tables_.push_back({table, std::move(snapshot), true});
 }
 
-bool QueryContext::has_read(const TableRef& table) const {
+bool ExecutorContext::has_read(const TableRef& table) const {
   return std::ranges::find(tables_, table, &SeenTable::table) != tables_.end();
 }
 
-void QueryContext::forget_snapshots() {
+void ExecutorContext::forget_snapshots() {
   tables_.clear();
   failed_looks_ = 0;
 }
 
-bool QueryContext::one_moment() {
+bool ExecutorContext::validate_snapshots() {
   auto stands = [](const SeenTable& seen) { return seen.pinned || seen.table.table()->is_current(*seen.snapshot); };
   if (std::ranges::count(tables_, false, &SeenTable::pinned) < 2 || std::ranges::all_of(tables_, stands)) return true;
 
@@ -79,18 +79,18 @@ bool QueryContext::one_moment() {
   for (const SeenTable& seen : tables_)
     if (!seen.pinned) moving.push_back(seen.table.table());
   std::vector<SnapshotPtr> together =
-      transaction ? transaction->see_together(moving, *this) : snapshots_together(moving, *this);
+      transaction ? transaction->pin_consistent_snapshots(moving, *this) : snapshots_together(moving, *this);
   auto next = together.begin();
   for (SeenTable& seen : tables_)
     if (!std::exchange(seen.pinned, true)) seen.snapshot = *next++;
   return false;
 }
 
-void QueryContext::record_execution_stage(std::string_view name) {
+void ExecutorContext::record_execution_stage(std::string_view name) {
   if (stage && stage->empty()) *stage = name;
 }
 
-void QueryContext::append_execution_stage_detail(std::string_view detail) {
+void ExecutorContext::append_execution_stage_detail(std::string_view detail) {
   if (stage && !stage->empty()) *stage += detail;
 }
 

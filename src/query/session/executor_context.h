@@ -20,17 +20,17 @@ namespace sql {
 struct Cte;
 }
 
-class QueryContext : public Work {
+class ExecutorContext : public CallContext {
  public:
   /// Takes the durability from the session, and the memory limit from VREL_QUERY_MEMORY_MB.
-  explicit QueryContext(Session&);
-  ~QueryContext();
+  explicit ExecutorContext(Session&);
+  ~ExecutorContext();
 
   Session& session;
   /// Is the session's open transaction while a statement runs in it, else null.
   Transaction* transaction = nullptr;
   /// Lets only the general road answer if false.
-  bool use_paths = true;
+  bool use_fast_paths = true;
   /// Holds the name of the path that answered. Nothing is recorded unless somebody puts an empty text here.
   std::optional<std::string> stage;
   /// Lists the WITH queries around the statement that is running, the outermost first.
@@ -48,7 +48,7 @@ class QueryContext : public Work {
 
   /// Tells whether all tables still are as the statement saw them. If not, it forgets the snapshots that aren't
   /// pinned, and the caller binds again. After a few tries it takes them under the tables' locks instead.
-  bool one_moment();
+  bool validate_snapshots();
 
   /// Keeps the first name of a statement.
   void record_execution_stage(std::string_view name);

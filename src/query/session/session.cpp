@@ -7,8 +7,8 @@
 #include "base/at_exit.h"
 #include "base/error.h"
 #include "query/executor/dispatch.h"
-#include "query/session/statement_cache.h"
 #include "query/executor/statements/transaction_control.h"
+#include "query/session/statement_cache.h"
 #include "storage/table/table.h"
 
 namespace quorvane {
@@ -29,7 +29,7 @@ std::string_view without_quotes(std::string_view name) {
   return name;
 }
 
-Session::Session(DatabasePtr root, Durability durability)
+Session::Session(DatabasePtr root, DurabilityLevel durability)
     : root_(std::move(root)), durability_(durability), database_(root_) {}
 
 Session::~Session() {
@@ -41,11 +41,11 @@ Session::~Session() {
   }
 }
 
-ExecutionResult Session::run(std::string_view text, QueryContext& context) {
+ExecutionResult Session::run(std::string_view text, ExecutorContext& context) {
   return run(*parsed_statements(text), context);
 }
 
-ExecutionResult Session::run(std::span<const sql::SqlStatement> statements, QueryContext& context) {
+ExecutionResult Session::run(std::span<const sql::SqlStatement> statements, ExecutorContext& context) {
   if (statements.empty()) throw Error{ErrorKind::invalid_input, "No statement to execute"};
   ExecutionResult result;
   std::optional<uint64_t> begun;
@@ -63,7 +63,7 @@ ExecutionResult Session::run(std::span<const sql::SqlStatement> statements, Quer
   return result;
 }
 
-ExecutionResult Session::run(FunctionRef<ExecutionResult()> statement, QueryContext& context) {
+ExecutionResult Session::run(FunctionRef<ExecutionResult()> statement, ExecutorContext& context) {
   ExecutionResult result;
   transaction_.run([&](Transaction* transaction) {
     context.begin_statement();
@@ -93,14 +93,14 @@ std::optional<TableRef> Session::find_temporary_table(std::string_view name) con
   return TableRef{std::move(temporary), std::string(name)};
 }
 
-bool Session::drop_table(const TableRef& table, Work& work) {
-  if (!table.database->drop_table(table.name, work)) return false;
+bool Session::drop_table(const TableRef& table, CallContext& context) {
+  if (!table.database->drop_table(table.name, context)) return false;
   std::lock_guard lock(mutex_);
   if (table_ && *table_ == table) table_ = nullptr;
   return true;
 }
 
-void Session::close(Work& work) {
+void Session::close(CallContext& context) {
   transaction_.roll_back();
   std::exception_ptr failure;
   try {
@@ -108,7 +108,7 @@ void Session::close(Work& work) {
   } catch (const Error&) {
     failure = std::current_exception();
   }
-  root_->close(work);
+  root_->close(context);
   if (failure) std::rethrow_exception(failure);
 }
 
@@ -150,8 +150,8 @@ void Session::drop_temporary_tables() {
 
   // A forked child leaves its parent's folder alone.
   if (!temporary || !temporary->directory().filename().string().starts_with(folder_prefix())) return;
-  Work work;
-  temporary->drop_all_tables(work);
+  CallContext context;
+  temporary->drop_all_tables(context);
   if (!temporary->in_memory()) remove_tree(temporary->directory());
 }
 

@@ -17,7 +17,7 @@
 
 namespace quorvane {
 
-class QueryContext;
+class ExecutorContext;
 struct Snapshot;
 using SnapshotPtr = std::shared_ptr<const Snapshot>;
 
@@ -31,16 +31,16 @@ std::string_view without_quotes(std::string_view name);
 class Session {
  public:
   /// Starts in the root, without a current table.
-  explicit Session(DatabasePtr root, Durability = Durability::fast);
+  explicit Session(DatabasePtr root, DurabilityLevel = DurabilityLevel::fast);
   ~Session();
 
   /// Runs the statements of a text in order, up to the first error, and returns the result of the last. A transaction
   /// that the text has opened is rolled back at an error.
-  ExecutionResult run(std::string_view text, QueryContext&);
-  ExecutionResult run(std::span<const sql::SqlStatement>, QueryContext&);
+  ExecutionResult run(std::string_view text, ExecutorContext&);
+  ExecutionResult run(std::span<const sql::SqlStatement>, ExecutorContext&);
 
   /// Runs what has no SQL text as one statement: in the transaction if one is open.
-  ExecutionResult run(FunctionRef<ExecutionResult()> statement, QueryContext&);
+  ExecutionResult run(FunctionRef<ExecutionResult()> statement, ExecutorContext&);
 
   TransactionSlot& transaction() { return transaction_; }
 
@@ -51,10 +51,10 @@ class Session {
   std::optional<TableRef> find_temporary_table(std::string_view name) const;
 
   /// Tells whether there was such a table. If it was the current one, none is now.
-  bool drop_table(const TableRef&, Work&);
+  bool drop_table(const TableRef&, CallContext&);
 
   const DatabasePtr& root() const { return root_; }
-  Durability durability() const { return durability_; }
+  DurabilityLevel durability() const { return durability_; }
 
   DatabasePtr current_database() const;
   /// Leaves no table current.
@@ -68,13 +68,13 @@ class Session {
 
   /// Rolls back, drops the temporary tables and closes the databases, then throws the first error. The session stays
   /// usable. Its end does the first two as well, but can't report a failure.
-  void close(Work&);
+  void close(CallContext&);
 
  private:
   void drop_temporary_tables();
 
   const DatabasePtr root_;
-  const Durability durability_;
+  const DurabilityLevel durability_;
   TransactionSlot transaction_;
 
   mutable std::mutex mutex_;  // Guards what follows.

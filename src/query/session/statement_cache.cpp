@@ -30,11 +30,11 @@ struct ParsedText {
   }
 };
 
-class ParsedTexts {
+class StatementCache {
  public:
-  static ParsedTexts& of_process() {
+  static StatementCache& of_process() {
     // A forked child leaves the old one alone, since its mutex may be locked.
-    static ParsedTexts* texts = (after_fork([] { texts = new ParsedTexts; }), new ParsedTexts);
+    static StatementCache* texts = (after_fork([] { texts = new StatementCache; }), new StatementCache);
     return *texts;
   }
 
@@ -64,7 +64,7 @@ class ParsedTexts {
 }  // namespace
 
 StatementList parsed_statements(std::string_view text) {
-  ParsedTexts& texts = ParsedTexts::of_process();
+  StatementCache& texts = StatementCache::of_process();
   const bool comes_again = texts.comes_again(text);
   auto parsed = comes_again ? texts.find(text) : nullptr;
   if (!parsed) {

@@ -50,10 +50,10 @@ class KnownViews {
   std::optional<FileStamp> stamp_;
 };
 
-void change_views(Database& database, FunctionRef<void(sql::ViewCatalog&)> change, Work& work) {
+void change_views(Database& database, FunctionRef<void(sql::ViewCatalog&)> change, CallContext& context) {
   auto known = database.attachments().get<KnownViews>();
   Path path = views_path(database);
-  database.under_catalog_lock(work, [&] {
+  database.under_catalog_lock(context, [&] {
     sql::ViewCatalog catalog = *(database.in_memory() ? known->get(database) : read_catalog(path));
     change(catalog);
     std::string text = sql::serialize_view_catalog_json(catalog);
@@ -61,7 +61,7 @@ void change_views(Database& database, FunctionRef<void(sql::ViewCatalog&)> chang
     if (catalog.views.empty())
       remove_file(path);
     else
-      replace_file(path, text, sync_for(work));
+      replace_file(path, text, sync_for(context));
     known->set(std::move(catalog), file_stamp(path));
   });
 }
@@ -74,19 +74,19 @@ sql::Node<sql::SelectStatement> find_view(Database& database, std::string_view n
   return found == catalog->views.end() ? nullptr : found->second;
 }
 
-void store_view(Database& database, std::string_view name, sql::SelectStatement query, Work& work) {
+void store_view(Database& database, std::string_view name, sql::SelectStatement query, CallContext& context) {
   std::string key = unicode_lower(name);
   for (const std::string& table : database.table_names())
     if (unicode_lower(table) == key) throw view_conflicts_with_table();
   auto view = sql::make_node<sql::SelectStatement>(std::move(query));
   change_views(
-      database, [&](sql::ViewCatalog& catalog) { catalog.views[key] = view; }, work);
+      database, [&](sql::ViewCatalog& catalog) { catalog.views[key] = view; }, context);
 }
 
-void remove_view(Database& database, std::string_view name, Work& work) {
+void remove_view(Database& database, std::string_view name, CallContext& context) {
   if (!find_view(database, name)) return;
   change_views(
-      database, [&](sql::ViewCatalog& catalog) { catalog.views.erase(unicode_lower(name)); }, work);
+      database, [&](sql::ViewCatalog& catalog) { catalog.views.erase(unicode_lower(name)); }, context);
 }
 
 void remove_view_file(const Database& database) { remove_file(views_path(database)); }

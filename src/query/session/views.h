@@ -15,10 +15,10 @@ namespace quorvane {
 sql::Node<sql::SelectStatement> find_view(Database&, std::string_view name);
 
 /// Adds or replaces a view. Throws if a table has its name, or if it could not be read back.
-void store_view(Database&, std::string_view name, sql::SelectStatement, Work&);
+void store_view(Database&, std::string_view name, sql::SelectStatement, CallContext&);
 
 /// Does nothing if there is no such view.
-void remove_view(Database&, std::string_view name, Work&);
+void remove_view(Database&, std::string_view name, CallContext&);
 
 /// Removes all views of a database with files, damaged ones too.
 void remove_view_file(const Database&);

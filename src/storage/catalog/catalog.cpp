@@ -5,8 +5,8 @@
 #include "base/error.h"
 #include "base/sorted.h"
 #include "storage/catalog/catalog_file.h"
-#include "storage/format/schema_block.h"
 #include "storage/catalog/schema_registry.h"
+#include "storage/format/schema_block.h"
 #include "storage/side_files/lock_file.h"
 #include "storage/side_files/table_paths.h"
 
@@ -66,9 +66,9 @@ void Catalog::with_names(FunctionRef<void()> look) {
   } catch (const Error& error) {
     if (error.kind() != ErrorKind::invalid_data && error.kind() != ErrorKind::would_block) throw;
     // A slot that is being written looks damaged.
-    Work work;
-    work.lock_deadline = Deadline::clock::now() + std::chrono::seconds(30);
-    under_lock(work, attempt);
+    CallContext context;
+    context.lock_deadline = Deadline::clock::now() + std::chrono::seconds(30);
+    under_lock(context, attempt);
   }
 }
 
@@ -113,15 +113,15 @@ std::optional<TableSchema> Catalog::declared_schema(std::string_view name) const
   return std::nullopt;
 }
 
-void Catalog::under_lock(Work& work, FunctionRef<void()> change) {
+void Catalog::under_lock(CallContext& context, FunctionRef<void()> change) {
   Path lock_path = beside(path_, ".lock");
-  wait_for_lock(lock_path, work, [&] { return changing_.try_lock(); });
+  wait_for_lock(lock_path, context, [&] { return changing_.try_lock(); });
   std::lock_guard guard(changing_, std::adopt_lock);
   if (in_memory_ || holds_file_lock_) return change();
 
   if (!file_stamp(directory_)) make_directories(directory_);
   File file(lock_path, File::Mode::create);
-  FileLock lock(file, LockMode::exclusive, work);
+  FileLock lock(file, LockMode::exclusive, context);
   struct Held {
     bool& held;
     ~Held() { held = false; }
@@ -129,36 +129,36 @@ void Catalog::under_lock(Work& work, FunctionRef<void()> change) {
   change();
 }
 
-void Catalog::declare_schema(std::string_view name, const TableSchema& schema, Work& work) {
+void Catalog::declare_schema(std::string_view name, const TableSchema& schema, CallContext& context) {
   std::string block = serialize_table_schema(schema);
   if (in_memory_) return;
-  under_lock(work, [&] {
+  under_lock(context, [&] {
     SchemaRegistry registry = read_schema_registry(registry_path_);
     auto entry = std::ranges::find(registry.entries, name, &SchemaRegistry::Entry::table);
     if (entry == registry.entries.end()) entry = registry.entries.insert(entry, {std::string(name), {}});
     entry->schema_block = std::move(block);
-    write_schema_registry(registry_path_, registry, sync_for(work));
+    write_schema_registry(registry_path_, registry, sync_for(context));
   });
 }
 
-File Catalog::open_for_changes(Work& work) {
+File Catalog::open_for_changes(CallContext& context) {
   if (!file_stamp(path_)) {
     TemporaryFile empty(path_);
     empty.file().write(0, empty_catalog_file());
-    empty.create_target(sync_for(work));
+    empty.create_target(sync_for(context));
   }
   return File(path_, File::Mode::write);
 }
 
-void Catalog::add(const std::string& name, Work& work) {
+void Catalog::add(const std::string& name, CallContext& context) {
   if (in_memory_) {
     std::lock_guard guard(mutex_);
     names_.insert(std::ranges::lower_bound(names_, name), name);
     ++version_;
     return;
   }
-  under_lock(work, [&] {
-    File file = open_for_changes(work);
+  under_lock(context, [&] {
+    File file = open_for_changes(context);
     CatalogFile catalog(file);
     std::vector<std::string> listed = catalog.names();
     auto is_listed = [&](const std::string& table) { return std::ranges::count(listed, table) > 0; };
@@ -171,31 +171,31 @@ void Catalog::add(const std::string& name, Work& work) {
       catalog.add(found);
     }
     if (!is_listed(name)) catalog.add({&name, 1});
-    if (sync_for(work) == Sync::yes) file.sync();
+    if (sync_for(context) == Sync::yes) file.sync();
   });
 }
 
-void Catalog::remove(std::string_view name, Work& work) {
+void Catalog::remove(std::string_view name, CallContext& context) {
   if (in_memory_) {
     std::lock_guard guard(mutex_);
     version_ += std::erase(names_, name);
     return;
   }
-  under_lock(work, [&] {
+  under_lock(context, [&] {
     if (std::optional<File> file = File::open_if_exists(path_, File::Mode::write)) {
       CatalogFile catalog(*file);
       if (catalog.generation() != 0 || std::ranges::count(catalog.names(), name)) catalog.remove(name);
-      if (sync_for(work) == Sync::yes) file->sync();
+      if (sync_for(context) == Sync::yes) file->sync();
     }
     SchemaRegistry registry = read_schema_registry(registry_path_);
     if (std::erase_if(registry.entries, [&](const SchemaRegistry::Entry& entry) { return entry.table == name; }))
-      write_schema_registry(registry_path_, registry, sync_for(work));
+      write_schema_registry(registry_path_, registry, sync_for(context));
   });
 }
 
-void Catalog::discard_damaged_files(Work& work) {
+void Catalog::discard_damaged_files(CallContext& context) {
   if (in_memory_ || !file_stamp(directory_)) return;
-  under_lock(work, [&] {
+  under_lock(context, [&] {
     if (is_damaged([&] { names(); })) remove_file(path_);
     if (is_damaged([&] { read_schema_registry(registry_path_); })) remove_file(registry_path_);
   });

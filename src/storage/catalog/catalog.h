@@ -34,16 +34,16 @@ class Catalog {
   std::map<std::string, TableSchema> declared_schemas() const;
 
   /// Runs `change` under the catalog's lock. The calls below take it themselves, or join it.
-  void under_lock(Work&, FunctionRef<void()> change);
+  void under_lock(CallContext&, FunctionRef<void()> change);
 
-  void declare_schema(std::string_view name, const TableSchema&, Work&);
+  void declare_schema(std::string_view name, const TableSchema&, CallContext&);
   /// Lists the name, if it isn't listed.
-  void add(const std::string& name, Work&);
+  void add(const std::string& name, CallContext&);
   /// Removes the name and its schema.
-  void remove(std::string_view name, Work&);
+  void remove(std::string_view name, CallContext&);
 
   /// Removes the files that cannot be read, so that the tables can be dropped.
-  void discard_damaged_files(Work&);
+  void discard_damaged_files(CallContext&);
 
   /// Returns the paths of the catalog and of the schema registry.
   std::vector<Path> files() const { return {path_, registry_path_}; }
@@ -54,7 +54,7 @@ class Catalog {
   /// Runs `look` on the names as they are now.
   void with_names(FunctionRef<void()> look);
   void refresh();
-  File open_for_changes(Work&);
+  File open_for_changes(CallContext&);
 
   Path directory_;
   bool in_memory_;

@@ -31,7 +31,7 @@ BatchPtr ChangedTable::inserted(std::span<const int> columns) const {
     return take(change_.inserts->SelectColumns({columns.begin(), columns.end()}));
   // What a quantized column stores is not quite what it was given.
   RowIds ids = inserted_ids();
-  return read(*after(), {{columns.begin(), columns.end()}, std::span<const RowId>(ids)}, work_);
+  return read(*after(), {{columns.begin(), columns.end()}, std::span<const RowId>(ids)}, context_);
 }
 
 RowIds ChangedTable::updated_ids(std::span<const int> columns) const {
@@ -44,7 +44,7 @@ RowIds ChangedTable::updated_ids(std::span<const int> columns) const {
 BatchPtr ChangedTable::updated(std::span<const int> columns) const {
   RowIds ids = updated_ids(columns);
   if (ids.empty()) return nullptr;
-  return read(*after(), {{columns.begin(), columns.end()}, std::span<const RowId>(ids)}, work_);
+  return read(*after(), {{columns.begin(), columns.end()}, std::span<const RowId>(ids)}, context_);
 }
 
 RowIds ChangedTable::leaving_ids(std::span<const int> columns) const {
@@ -56,7 +56,7 @@ RowIds ChangedTable::leaving_ids(std::span<const int> columns) const {
 BatchPtr ChangedTable::arriving(std::span<const int> columns) const {
   std::array parts{inserted(columns), updated(columns)};
   if (!parts[0] || !parts[1]) return parts[0] ? parts[0] : parts[1];
-  return concatenate(schema_of_columns(schema(), columns), parts, work_);
+  return concatenate(schema_of_columns(schema(), columns), parts, context_);
 }
 
 }  // namespace quorvane

@@ -13,8 +13,12 @@ class ChangedTable {
  public:
   /// Takes a conformed change, which must outlive it and must not update or delete rows that it inserts. `given` names
   /// the columns that the inserted rows came with, and may be null if there are none.
-  ChangedTable(TablePtr table, SnapshotPtr before, const ChangeSet& change, ArrowSchemaPtr given, Work& work)
-      : table_(std::move(table)), before_(std::move(before)), change_(change), given_(std::move(given)), work_(work) {}
+  ChangedTable(TablePtr table, SnapshotPtr before, const ChangeSet& change, ArrowSchemaPtr given, CallContext& context)
+      : table_(std::move(table)),
+        before_(std::move(before)),
+        change_(change),
+        given_(std::move(given)),
+        context_(context) {}
 
   const TablePtr& table() const { return table_; }
   const TableSchema& schema() const { return change_.schema ? *change_.schema : *before_->schema; }
@@ -39,7 +43,7 @@ class ChangedTable {
   /// Returns what takes their place: the columns of the inserted rows, then of the updated ones. It may be null.
   BatchPtr arriving(std::span<const int> columns) const;
 
-  Work& work() const { return work_; }
+  CallContext& context() const { return context_; }
 
  private:
   /// Makes ids up for rows that have none yet.
@@ -50,7 +54,7 @@ class ChangedTable {
   mutable SnapshotPtr after_;
   const ChangeSet& change_;
   ArrowSchemaPtr given_;
-  Work& work_;
+  CallContext& context_;
 };
 
 }  // namespace quorvane

@@ -60,7 +60,8 @@ void check_unique(const ChangedTable& changed, int position, const Column& colum
   HashedKeys keys{Keys(rows->column(0))};
   RowIds leaving = changed.leaving_ids(std::array{position});
   auto stays = [&](KeyMatch match) { return !std::ranges::binary_search(leaving, match.id); };
-  if (keys.has_duplicate() || std::ranges::any_of(find_keys(*changed.before(), position, keys, changed.work()), stays))
+  if (keys.has_duplicate() ||
+      std::ranges::any_of(find_keys(*changed.before(), position, keys, changed.context()), stays))
     throw Error{ErrorKind::constraint, column.constraints.primary_key ? "PRIMARY KEY" : "UNIQUE",
                 " constraint violated: duplicate value in column '", column.name, "'"};
 }
@@ -68,7 +69,7 @@ void check_unique(const ChangedTable& changed, int position, const Column& colum
 void check_condition(const ChangedTable& changed, int, const Column& column) {
   const std::optional<std::string>& condition = column.constraints.check;
   std::optional<RowCheck> check =
-      condition ? check_compiler(*condition, changed.schema(), changed.work()) : std::nullopt;
+      condition ? check_compiler(*condition, changed.schema(), changed.context()) : std::nullopt;
   if (!check) return;
   auto violation = [&](const auto&... place) {
     return Error{ErrorKind::constraint,
@@ -90,7 +91,7 @@ void check_unique_index(const ChangedTable& changed, const IndexDefinition& inde
   BatchPtr rows = changed.arriving(columns);
   if (!rows) return;
   RowIds leaving = changed.leaving_ids(columns);
-  IndexEntries held = TableIndexes(*changed.table()).entries(index, changed.before(), changed.work());
+  IndexEntries held = IndexManager(*changed.table()).entries(index, changed.before(), changed.context());
   IndexRun arriving;
   for_each_key(rows->columns(), [&](int64_t, std::string_view key) {
     for (RowId holder : held.find(KeyRange::starting_with(std::string(key))))
@@ -110,7 +111,7 @@ void check_constraints(std::span<const ChangedTable> changes) {
     for (auto check : {check_updated_nulls, check_unique, check_condition})
       for (int position = 0; position < std::ssize(columns); ++position) check(changed, position, columns[position]);
     check_foreign_keys(changed, changes);
-    for (const IndexDefinition& index : TableIndexes(*changed.table()).definitions(*changed.before()->schema))
+    for (const IndexDefinition& index : IndexManager(*changed.table()).definitions(*changed.before()->schema))
       if (index.unique) check_unique_index(changed, index);
   }
 }

@@ -23,7 +23,7 @@ struct RowCheck {
 };
 
 /// Returns nothing for a condition that makes no sense for the table; all rows pass it.
-using CheckCompiler = std::optional<RowCheck> (*)(std::string_view condition, const TableSchema&, Work&);
+using CheckCompiler = std::optional<RowCheck> (*)(std::string_view condition, const TableSchema&, CallContext&);
 
 /// Storage knows no SQL. The executor sets this when the program starts.
 extern CheckCompiler check_compiler;

@@ -9,8 +9,8 @@
 #include "base/error.h"
 #include "base/sorted.h"
 #include "data/array_writer.h"
-#include "data/defaults.h"
 #include "data/coerce.h"
+#include "data/defaults.h"
 #include "storage/scan/segment_reader.h"
 
 namespace quorvane {
@@ -50,8 +50,8 @@ struct Peak {
   uint32_t row = 0;
 };
 
-Peak find_peak(const SegmentView& view, int column, const TableSchema& schema, Work& work) {
-  ArrayPtr values = SegmentReader(schema, view, work).values(column, {0, view.segment->rows()});
+Peak find_peak(const SegmentView& view, int column, const TableSchema& schema, CallContext& context) {
+  ArrayPtr values = SegmentReader(schema, view, context).values(column, {0, view.segment->rows()});
   Peak peak;
   for (uint32_t row = 0; std::optional<int64_t> number : static_cast<const arrow::Int64Array&>(*values)) {
     if (number > peak.number && !view.is_deleted(row)) peak = {number, row};
@@ -70,11 +70,12 @@ std::optional<int64_t> highest_staged(const SegmentView& view, int column) {
 }
 
 /// Returns a number of the segment that no row without a staged one exceeds. The stored peak hangs on the segment.
-std::optional<int64_t> highest_stored(const SegmentView& view, int column, const TableSchema& schema, Work& work) {
+std::optional<int64_t> highest_stored(const SegmentView& view, int column, const TableSchema& schema,
+                                      CallContext& context) {
   const auto& peak =
-      view.segment->derived<Peak>(column, [&] { return find_peak({view.segment}, column, schema, work); });
+      view.segment->derived<Peak>(column, [&] { return find_peak({view.segment}, column, schema, context); });
   bool is_gone = view.is_deleted(peak.row) || (view.patches && view.patches->cell(column, peak.row));
-  return is_gone ? find_peak(view, column, schema, work).number : peak.number;
+  return is_gone ? find_peak(view, column, schema, context).number : peak.number;
 }
 
 }  // namespace
@@ -88,12 +89,12 @@ BatchPtr with_defaults(BatchPtr rows, const TableSchema& schema, Instant now) {
 
 bool is_numbered(const Column& column) { return column.constraints.autoincrement && is_integer(column.type); }
 
-int64_t highest_number(const Snapshot& snapshot, int column, Work& work) {
+int64_t highest_number(const Snapshot& snapshot, int column, CallContext& context) {
   std::optional<int64_t> highest;
   for (const SegmentView& view : snapshot.segments | std::views::reverse) {
     highest = std::max(highest, highest_staged(view, column));
-    if (const Zone* zone = view.segment->zone(column); !zone || zone->max > highest)
-      highest = std::max(highest, highest_stored(view, column, *snapshot.schema, work));
+    if (const ZoneMap* zone = view.segment->zone(column); !zone || zone->max > highest)
+      highest = std::max(highest, highest_stored(view, column, *snapshot.schema, context));
   }
   return highest.value_or(0);
 }
@@ -104,7 +105,7 @@ Completed complete(BatchPtr rows, const TableSchema& schema, FunctionRef<int64_t
     const Column& column = schema.columns[position];
     if (!is_numbered(column)) continue;
     ArrayPtr given = completed.rows->GetColumnByName(column.name);
-    given = given ? fit(given, column) : make_null_array(arrow::int64(), completed.rows->num_rows());
+    given = given ? coerce(given, column) : make_null_array(arrow::int64(), completed.rows->num_rows());
     if (given->null_count() == 0) continue;
     int64_t number = highest_taken(position);
     ArrayPtr numbers = numbered(static_cast<const arrow::Int64Array&>(*given), column, number);

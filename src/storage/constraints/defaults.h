@@ -4,8 +4,8 @@
 #include <cstdint>
 
 #include "base/arrow.h"
-#include "base/function_ref.h"
 #include "base/call_context.h"
+#include "base/function_ref.h"
 #include "storage/snapshot/snapshot.h"
 
 namespace quorvane {
@@ -17,7 +17,7 @@ BatchPtr with_defaults(BatchPtr rows, const TableSchema&, Instant now);
 bool is_numbered(const Column&);
 
 /// Returns the highest number in an AUTOINCREMENT column, or 0 if there is none.
-int64_t highest_number(const Snapshot&, int column, Work&);
+int64_t highest_number(const Snapshot&, int column, CallContext&);
 
 struct Completed {
   BatchPtr rows;

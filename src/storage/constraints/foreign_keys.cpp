@@ -11,8 +11,8 @@
 #include "base/error.h"
 #include "storage/catalog/catalog.h"
 #include "storage/index/find_keys.h"
-#include "storage/scan/read.h"
 #include "storage/on_demand/on_demand_storage.h"
+#include "storage/scan/read.h"
 
 namespace quorvane {
 namespace {
@@ -83,11 +83,12 @@ bool may_have_values_in_use(Table& table) {
 using TablesAfter = FunctionRef<SnapshotPtr(const TablePtr&)>;
 
 /// Marks the keys that a column holds. Of equal keys the first is marked; a column that is missing holds none.
-std::vector<bool> keys_held(const Snapshot& snapshot, std::string_view column, const HashedKeys& keys, Work& work) {
+std::vector<bool> keys_held(const Snapshot& snapshot, std::string_view column, const HashedKeys& keys,
+                            CallContext& context) {
   std::vector<bool> held(keys.keys().size());
   std::optional<size_t> position = snapshot.schema->column_index_by_name(column);
   if (!position && column != kIdColumnName) return held;
-  for (KeyMatch match : find_keys(snapshot, position ? static_cast<int>(*position) : kIdColumn, keys, work))
+  for (KeyMatch match : find_keys(snapshot, position ? static_cast<int>(*position) : kIdColumn, keys, context))
     held[match.key] = true;
   return held;
 }
@@ -102,7 +103,7 @@ void check_found(const ChangedTable& changed, int position, TablesAfter tables_a
   referenced->state().lock_file().words().is_referenced = 1;
 
   HashedKeys values{Keys(changed.arriving(std::array{position})->column(0))};
-  std::vector<bool> found = keys_held(*tables_after(referenced), key.column, values, changed.work());
+  std::vector<bool> found = keys_held(*tables_after(referenced), key.column, values, changed.context());
   for (uint32_t row = 0; row < found.size(); ++row) {
     if (std::optional<uint32_t> first = values.find(values.keys(), row); !first || found[*first]) continue;
     throw violation("value in column '", column.name, "' not found in ", key.table, ".", key.column,
@@ -112,12 +113,12 @@ void check_found(const ChangedTable& changed, int position, TablesAfter tables_a
 
 /// Throws if one of the values that the table had is in use and is not in the table any more.
 void check_still_there(Table& table, const ArrayPtr& old_values, const Reference& reference, std::string_view verb,
-                       TablesAfter tables_after, Work& work) {
+                       TablesAfter tables_after, CallContext& context) {
   HashedKeys values{Keys(old_values)};
-  std::vector<bool> used = keys_held(*tables_after(reference.table), reference.column, values, work);
+  std::vector<bool> used = keys_held(*tables_after(reference.table), reference.column, values, context);
   if (!std::ranges::count(used, true)) return;
   std::vector<bool> kept =
-      keys_held(*tables_after(table.shared_from_this()), reference.referenced_column, values, work);
+      keys_held(*tables_after(table.shared_from_this()), reference.referenced_column, values, context);
   if (!std::ranges::equal(used, kept, std::less_equal<bool>()))
     throw violation("cannot ", verb, " '", table.name(), "' — value referenced by '", reference.table->name(), ".",
                     reference.column, "'");
@@ -133,8 +134,8 @@ void check_not_taken_away(const ChangedTable& changed, const Reference& referenc
   if (!position) return;
   auto check = [&](std::span<const RowId> ids, std::string_view verb) {
     if (ids.empty()) return;
-    ArrayPtr old_values = read(*changed.before(), {{*position}, ids}, changed.work())->column(0);
-    check_still_there(*changed.table(), old_values, reference, verb, tables_after, changed.work());
+    ArrayPtr old_values = read(*changed.before(), {{*position}, ids}, changed.context())->column(0);
+    check_still_there(*changed.table(), old_values, reference, verb, tables_after, changed.context());
   };
   check(changed.deleted_ids(), "delete from");
   check(changed.updated_ids(std::array{*position}), "update");
@@ -189,12 +190,12 @@ void check_unreferenced(Table& table) {
   }
 }
 
-void check_replacement(Table& table, const Snapshot& before, const SnapshotPtr& after, Work& work) {
+void check_replacement(Table& table, const Snapshot& before, const SnapshotPtr& after, CallContext& context) {
   auto tables_after = [&](const TablePtr& other) { return other.get() == &table ? after : other->snapshot(); };
   for (const Reference& reference : references_to(table))
     if (std::optional<int> position = referenced_position(reference, *before.schema))
-      check_still_there(table, read(before, {{*position}}, work)->column(0), reference, "delete from", tables_after,
-                        work);
+      check_still_there(table, read(before, {{*position}}, context)->column(0), reference, "delete from", tables_after,
+                        context);
 }
 
 }  // namespace quorvane

@@ -33,6 +33,6 @@ void check_foreign_keys(const ChangedTable&, std::span<const ChangedTable> all);
 void check_unreferenced(Table&);
 
 /// Checks that no value in use is lost where all rows of a table are replaced.
-void check_replacement(Table&, const Snapshot& before, const SnapshotPtr& after, Work&);
+void check_replacement(Table&, const Snapshot& before, const SnapshotPtr& after, CallContext&);
 
 }  // namespace quorvane

@@ -74,9 +74,9 @@ std::optional<BlobDescriptor> parse_blob_descriptor(std::string_view cell) {
 Path blob_store_dir(const Path& table) { return Path(table).replace_extension(".blobs"); }
 
 std::vector<std::string> BlobStore::store_blobs_batch(std::span<const std::string_view> values, Sync sync,
-                                                      Work& work) const {
+                                                      CallContext& context) const {
   const std::vector<uint64_t> packed_offsets = store_packed(values, sync);
-  return map_ordered(work, values.size(), [&](size_t i) {
+  return map_ordered(context, values.size(), [&](size_t i) {
     BlobDescriptor descriptor{mode_for(values[i]), values[i].size(), crc32(values[i]), values[i]};
     std::string name;
     if (descriptor.mode == BlobMode::object)

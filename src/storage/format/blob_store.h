@@ -20,8 +20,8 @@
 #include <vector>
 
 #include "base/arrow.h"
-#include "base/file.h"
 #include "base/call_context.h"
+#include "base/file.h"
 
 namespace quorvane {
 
@@ -49,7 +49,7 @@ class BlobStore {
   explicit BlobStore(const Path& table) : directory_(blob_store_dir(table)) {}
 
   /// Stores the values and returns their descriptors.
-  std::vector<std::string> store_blobs_batch(std::span<const std::string_view> values, Sync, Work&) const;
+  std::vector<std::string> store_blobs_batch(std::span<const std::string_view> values, Sync, CallContext&) const;
 
   /// Returns the length of a value, or throws if the store doesn't hold that many bytes for it.
   uint64_t length(std::string_view cell) const;

@@ -20,7 +20,7 @@ uint64_t add_up(const Chunk& chunk, Sum& sum) {
   uint64_t nulls[1024 / 64];
   uint64_t count = chunk.rows();
   for (int64_t first = 0; first < chunk.rows(); first += 1024) {
-    Rows rows{first, std::min<int64_t>(1024, chunk.rows() - first)};
+    RowSelection rows{first, std::min<int64_t>(1024, chunk.rows() - first)};
     chunk.read(rows, values);
     chunk.read_nulls(rows, nulls);
     for_each_set_bit(nulls, rows.count, [&](size_t i) { values[i] = 0; });
@@ -41,7 +41,7 @@ ColumnStatsAccumulator::ColumnStatsAccumulator(const Column& column)
 void ColumnStatsAccumulator::add(const ArrayPtr& values) {
   if (!is_numeric_) return;
   const Chunk chunk(values);
-  const std::optional<Zone> zone = compute_zone(chunk);
+  const std::optional<ZoneMap> zone = compute_zone(chunk);
   if (!zone) return;
   stats_.min = std::min(stats_.min, zone->is_float ? zone->float_min() : static_cast<double>(zone->min));
   stats_.max = std::max(stats_.max, zone->is_float ? zone->float_max() : static_cast<double>(zone->max));

@@ -25,7 +25,7 @@ namespace quorvane {
 
 struct ColumnZone {
   uint16_t column;
-  Zone zone;
+  ZoneMap zone;
 
   bool operator==(const ColumnZone&) const = default;
 };

@@ -69,10 +69,10 @@ bool has_wide_rows(const arrow::RecordBatch& batch, const TableSchema& schema) {
   return width > kWidestNarrowRow;
 }
 
-BatchPtr sorted_by_id(BatchPtr batch, Work& work) {
+BatchPtr sorted_by_id(BatchPtr batch, CallContext& context) {
   if (std::ranges::is_sorted(ids_of(*batch))) return batch;
   const SortKey by_id[] = {{.column = 0}};
-  return take_rows(*batch, order_rows(*batch, by_id, kNoLimit, work).rows, work);
+  return take_rows(*batch, order_rows(*batch, by_id, kNoLimit, context).rows, context);
 }
 
 /// Moves as many of the batch's first rows into the group as it has room for, and into an empty group at least one.
@@ -104,9 +104,9 @@ void accept_batch(const arrow::RecordBatch& batch, TableSchema& schema) {
   for (int i = 1; i < batch.num_columns(); ++i) accept_column(*batch.column(i), schema.columns[i - 1]);
 }
 
-void GroupPlanner::add(BatchPtr batch, const TableSchema& schema, Work& work) {
+void GroupPlanner::add(BatchPtr batch, const TableSchema& schema, CallContext& context) {
   if (batch->num_rows() == 0) return;
-  batch = sorted_by_id(std::move(batch), work);
+  batch = sorted_by_id(std::move(batch), context);
   const bool were_few = std::exchange(rows_seen_, rows_seen_ + batch->num_rows()) < kMostRowsPerGroup;
   if (were_few && rows_seen_ >= kMostRowsPerGroup && has_wide_rows(*batch, schema)) rows_per_group_ /= 2;
 

@@ -25,7 +25,7 @@ void accept_batch(const arrow::RecordBatch&, TableSchema&);
 /// many, and fewer where a body could pass the size that can be compressed.
 class GroupPlanner {
  public:
-  void add(BatchPtr, const TableSchema&, Work&);
+  void add(BatchPtr, const TableSchema&, CallContext&);
 
   /// Hands over the groups that are full, or all of them.
   std::vector<PlannedGroup> take_full();

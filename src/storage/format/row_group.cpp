@@ -39,7 +39,7 @@ bool are_consecutive(std::span<const RowId> ids) {
          ids.end();
 }
 
-void write_section(const Chunk& values, const Column& column, const std::optional<Zone>& zone, ByteCursor& out) {
+void write_section(const Chunk& values, const Column& column, const std::optional<ZoneMap>& zone, ByteCursor& out) {
   PoolVector<uint64_t> nulls(words_for_bits(values.rows()));
   values.read_nulls({0, values.rows()}, nulls.data());
   out.bytes({reinterpret_cast<const char*>(nulls.data()), divide_up(values.rows(), 8)});
@@ -83,7 +83,7 @@ class RowGroupSegment : public Segment {
     return {std::move(body), &chunk};
   }
 
-  const Zone* zone(int column) const override {
+  const ZoneMap* zone(int column) const override {
     if (column == kIdColumn) return Segment::zone(column);
     if (column >= std::ssize(schema_->columns) || !has_zones(type_of(column))) return nullptr;
     auto stored = std::ranges::find(meta_.zones, column, &ColumnZone::column);
@@ -135,7 +135,7 @@ class RowGroupSegment : public Segment {
   }
 
   Chunk open_ids(const OpenBody& body) const {
-    ChunkLayout ids{.encoding = body.head.implicit_ids ? Encoding::sequence : Encoding::plain,
+    ChunkLayout ids{.encoding = body.head.implicit_ids ? ChunkForm::sequence : ChunkForm::plain,
                     .count = rows(),
                     .values = body.ids,
                     .base = static_cast<int64_t>(min_id())};
@@ -223,8 +223,8 @@ EncodedRowGroup encode_row_group(const arrow::RecordBatch& batch, const TableSch
   std::memset(out.skip(divide_up(rows, 8)), 0, divide_up(rows, 8));
   for (size_t i = 0; const Column& column : schema.columns) {
     const Chunk values(batch.column(i + 1), column);
-    std::optional<Zone> zone = compute_zone(values);
-    if (!zone && has_zones(column.type)) zone = Zone{.is_float = is_float(column.type), .has_nulls = true};
+    std::optional<ZoneMap> zone = compute_zone(values);
+    if (!zone && has_zones(column.type)) zone = ZoneMap{.is_float = is_float(column.type), .has_nulls = true};
     if (zone) meta.zones.push_back({static_cast<uint16_t>(i), *zone});
     meta.section_offsets.push_back(static_cast<uint32_t>(out.size()));
     write_section(values, column, zone, out);

@@ -18,7 +18,7 @@ class IdIndex {
   explicit IdIndex(ChunkPtr ids) : rows_(ids->rows()) {
     if (rows_ == 0) return;
     ids->read({0, 1}, reinterpret_cast<int64_t*>(&first_));
-    if (ids->encoding() != Encoding::plain) return;
+    if (ids->encoding() != ChunkForm::plain) return;
 
     const char* stored = ids->layout().values.data();
     uint64_t off_course = 0;
@@ -107,10 +107,10 @@ std::optional<uint32_t> Segment::find(RowId id) const {
   return id_index(*this).find(number_of(id));
 }
 
-const Zone* Segment::zone(int column) const {
-  const auto& zone = derived<std::optional<Zone>>(column, [&]() -> std::optional<Zone> {
+const ZoneMap* Segment::zone(int column) const {
+  const auto& zone = derived<std::optional<ZoneMap>>(column, [&]() -> std::optional<ZoneMap> {
     if (column != kIdColumn) return compute_zone(*chunk(column));
-    return Zone{static_cast<int64_t>(min_id_), static_cast<int64_t>(max_id_)};
+    return ZoneMap{static_cast<int64_t>(min_id_), static_cast<int64_t>(max_id_)};
   });
   return zone ? &*zone : nullptr;
 }

@@ -41,7 +41,7 @@ class Segment {
 
   /// Returns the bounds of numbers or text, or null for other columns and perhaps where all rows are NULL.
   /// Bounds that a file lacks are computed, once.
-  virtual const Zone* zone(int column) const;
+  virtual const ZoneMap* zone(int column) const;
 
   /// Returns the rows that the file itself marks as deleted, as bits, or null if there are none.
   virtual const uint64_t* stored_deletions() const { return nullptr; }

@@ -16,12 +16,12 @@
 namespace quorvane {
 namespace {
 
-ArrayPtr store_blobs(const Chunk& blobs, const TypePtr& type, const BlobStore& store, Sync sync, Work& work) {
+ArrayPtr store_blobs(const Chunk& blobs, const TypePtr& type, const BlobStore& store, Sync sync, CallContext& context) {
   std::vector<std::string_view> values;
   for (uint32_t row = 0; row < blobs.rows(); ++row) {
     if (!blobs.is_null(row)) values.push_back(blobs.text(row));
   }
-  std::vector<std::string> descriptors = store.store_blobs_batch(values, sync, work);
+  std::vector<std::string> descriptors = store.store_blobs_batch(values, sync, context);
 
   arrow::LargeBinaryBuilder builder;
   auto next = descriptors.begin();
@@ -32,7 +32,7 @@ ArrayPtr store_blobs(const Chunk& blobs, const TypePtr& type, const BlobStore& s
   return std::make_shared<arrow::StructArray>(type, cells->length(), arrow::ArrayVector{cells}, cells->null_bitmap());
 }
 
-ArrayPtr quantize(const Chunk& vectors, VectorCodec codec, const TypePtr& type, Work& work) {
+ArrayPtr quantize(const Chunk& vectors, VectorCodec codec, const TypePtr& type, CallContext& context) {
   constexpr int64_t kRowsPerTask = 4096;
   const int64_t rows = vectors.rows();
   const int64_t width = type->byte_width();
@@ -41,7 +41,7 @@ ArrayPtr quantize(const Chunk& vectors, VectorCodec codec, const TypePtr& type, 
   BufferPtr bytes = allocate_buffer(rows * width);
   char* out = bytes->mutable_data_as<char>();
   Bitmap valid(rows, true);
-  parallel_for(work, divide_up(rows, kRowsPerTask), [&](int64_t task) {
+  parallel_for(context, divide_up(rows, kRowsPerTask), [&](int64_t task) {
     for (int64_t row = task * kRowsPerTask; row < std::min(rows, (task + 1) * kRowsPerTask); ++row) {
       if (vectors.is_null(row)) {
         std::memset(out + row * width, 0, width);
@@ -64,7 +64,7 @@ TypePtr stored_type(const Column& column) {
   return arrow::fixed_size_binary(static_cast<int32_t>(width));
 }
 
-ArrayPtr quantize_vectors(const ArrayPtr& values, const Column& column, Work& work) {
+ArrayPtr quantize_vectors(const ArrayPtr& values, const Column& column, CallContext& context) {
   const TypePtr type = stored_type(column);
   if (values->type()->Equals(type)) return values;
   if (values->null_count() == values->length()) return make_null_array(type, values->length());
@@ -74,13 +74,14 @@ ArrayPtr quantize_vectors(const ArrayPtr& values, const Column& column, Work& wo
     throw Error{ErrorKind::invalid_input, "quantized vector dimension mismatch: expected ", column.dimension, ", got ",
                 vectors.layout().dimension};
   }
-  return quantize(vectors, traits(column.type).codec, type, work);
+  return quantize(vectors, traits(column.type).codec, type, context);
 }
 
-ArrayPtr to_stored_form(const ArrayPtr& values, const Column& column, const BlobStore& store, Sync sync, Work& work) {
-  if (column.type != ColumnType::blob) return quantize_vectors(values, column, work);
+ArrayPtr to_stored_form(const ArrayPtr& values, const Column& column, const BlobStore& store, Sync sync,
+                        CallContext& context) {
+  if (column.type != ColumnType::blob) return quantize_vectors(values, column, context);
   const TypePtr type = stored_type(column);
-  return values->type()->Equals(type) ? values : store_blobs(Chunk(values), type, store, sync, work);
+  return values->type()->Equals(type) ? values : store_blobs(Chunk(values), type, store, sync, context);
 }
 
 }  // namespace quorvane

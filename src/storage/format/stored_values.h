@@ -15,10 +15,10 @@ class BlobStore;
 TypePtr stored_type(const Column&);
 
 /// Does what `to_stored_form` does for any column but one of blobs.
-ArrayPtr quantize_vectors(const ArrayPtr&, const Column&, Work&);
+ArrayPtr quantize_vectors(const ArrayPtr&, const Column&, CallContext&);
 
 /// Returns the values in the column's stored form, and an array that has that form already as it is.
 /// Large blobs are written to the store. Throws if a vector cannot be quantized.
-ArrayPtr to_stored_form(const ArrayPtr&, const Column&, const BlobStore&, Sync, Work&);
+ArrayPtr to_stored_form(const ArrayPtr&, const Column&, const BlobStore&, Sync, CallContext&);
 
 }  // namespace quorvane

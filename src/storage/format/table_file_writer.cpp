@@ -12,10 +12,10 @@
 #include "base/parallel.h"
 #include "data/array_writer.h"
 #include "data/concatenate.h"
-#include "storage/format/encoding/bit_packing.h"
 #include "storage/format/blob_store.h"
-#include "storage/format/encoding/chunk_write.h"
 #include "storage/format/column_stats.h"
+#include "storage/format/encoding/bit_packing.h"
+#include "storage/format/encoding/chunk_write.h"
 #include "storage/format/group_plan.h"
 #include "storage/format/row_group.h"
 #include "storage/format/schema_block.h"
@@ -33,8 +33,13 @@ BufferPtr bytes_of(const RowGroupMeta& group, const TableImage& image) {
 /// Adds groups and a footer to the end of a file. Nobody sees them until a header names that footer.
 class FileAppender {
  public:
-  FileAppender(const Path& path, File& file, uint64_t end, Sync sync, Work& work)
-      : file_(file), end_(end), allow_implicit_ids_(is_temporary_table(path)), blobs_(path), sync_(sync), work_(work) {}
+  FileAppender(const Path& path, File& file, uint64_t end, Sync sync, CallContext& context)
+      : file_(file),
+        end_(end),
+        allow_implicit_ids_(is_temporary_table(path)),
+        blobs_(path),
+        sync_(sync),
+        context_(context) {}
 
   /// Is completed by what is written: the dimensions of vectors, and which text columns have dictionaries.
   TableSchema schema;
@@ -61,7 +66,7 @@ class FileAppender {
     std::vector<std::optional<EncodedRowGroup>> waiting(count);
     std::vector<RowGroupMeta> written;
     std::mutex writing;
-    parallel_for(work_, count, [&](size_t i) {
+    parallel_for(context_, count, [&](size_t i) {
       EncodedRowGroup encoded = encode(i);
       std::unique_lock lock(writing);
       const uint64_t start = end_;
@@ -99,15 +104,15 @@ class FileAppender {
     for (const BatchPtr& piece : group.pieces) {
       ArrayPtr values = position + 1 < piece->num_columns() ? piece->column(position + 1)
                                                             : make_null_array(arrow::null(), piece->num_rows());
-      pieces.push_back(to_stored_form(values, column, blobs_, sync_, work_));
+      pieces.push_back(to_stored_form(values, column, blobs_, sync_, context_));
     }
-    return pieces.size() == 1 ? pieces.front() : concatenate(stored_type(column), pieces, work_);
+    return pieces.size() == 1 ? pieces.front() : concatenate(stored_type(column), pieces, context_);
   }
 
   BatchPtr stored_rows(const PlannedGroup& group, const TableSchema& of) const {
     std::vector<ArrayPtr> ids;
     for (const BatchPtr& piece : group.pieces) ids.push_back(piece->column(0));
-    std::vector<ArrayPtr> columns{concatenate(arrow::int64(), ids, work_)};
+    std::vector<ArrayPtr> columns{concatenate(arrow::int64(), ids, context_)};
     for (int i = 0; i < std::ssize(of.columns); ++i) columns.push_back(stored_column(group, i, of.columns[i]));
     arrow::FieldVector fields;
     for (const ArrayPtr& column : columns) fields.push_back(arrow::field("", column->type()));
@@ -116,7 +121,7 @@ class FileAppender {
 
   void settle_text_columns(const PlannedGroup& first) {
     const size_t settled = std::exchange(settled_columns, schema.columns.size());
-    parallel_for_rows(work_, first.rows, schema.columns.size() - settled, [&](size_t i) {
+    parallel_for_rows(context_, first.rows, schema.columns.size() - settled, [&](size_t i) {
       Column& column = schema.columns[settled + i];
       if (!is_text(column.type)) return;
       const bool pays = dictionary_pays(Chunk(stored_column(first, settled + i, column)));
@@ -129,7 +134,7 @@ class FileAppender {
   bool allow_implicit_ids_;
   BlobStore blobs_;
   Sync sync_;
-  Work& work_;
+  CallContext& context_;
 };
 
 /// Returns the next schema of a file, with what only the stored groups can say about the columns that it had before.
@@ -162,14 +167,14 @@ bool can_edit_columns(const TableImage& image, size_t position, std::span<const 
 
 class StagedChange::State {
  public:
-  State(ImagePtr now, Sync sync, Work& work)
+  State(ImagePtr now, Sync sync, CallContext& context)
       : now_(std::move(now)),
         file_(now_->path, File::Mode::write),
-        appender_(now_->path, file_, file_.size(), sync, work),
+        appender_(now_->path, file_, file_.size(), sync, context),
         header_(now_->header),
         needs_footer_(header_.footer_offset == 0),
         sync_(sync),
-        work_(work) {
+        context_(context) {
     if (header_.version != TableFileHeader{}.version) {
       throw Error{ErrorKind::invalid_data, "write_row_group_to_disk requires V4 format file"};
     }
@@ -229,9 +234,9 @@ class StagedChange::State {
   }
 
   void write(std::span<const GroupEdit> edits) {
-    std::vector<std::vector<PlannedGroup>> plans = map_ordered(work_, edits.size(), [&](size_t i) {
+    std::vector<std::vector<PlannedGroup>> plans = map_ordered(context_, edits.size(), [&](size_t i) {
       GroupPlanner planner;
-      if (edits[i].rows) planner.add(edits[i].rows, appender_.schema, work_);
+      if (edits[i].rows) planner.add(edits[i].rows, appender_.schema, context_);
       return planner.take_all();
     });
     auto all = plans | std::views::join;
@@ -275,11 +280,11 @@ class StagedChange::State {
   std::vector<std::vector<RowGroupMeta>> places_;  // Says what stands in the place of each old group, then at the end.
   bool needs_footer_;
   Sync sync_;
-  Work& work_;
+  CallContext& context_;
 };
 
-StagedChange::StagedChange(ImagePtr now, Sync sync, Work& work)
-    : state_(std::make_unique<State>(std::move(now), sync, work)) {}
+StagedChange::StagedChange(ImagePtr now, Sync sync, CallContext& context)
+    : state_(std::make_unique<State>(std::move(now), sync, context)) {}
 
 StagedChange::~StagedChange() = default;
 
@@ -293,26 +298,26 @@ ImagePtr StagedChange::unpublished() { return state_->unpublished(); }
 
 ImagePtr StagedChange::publish() { return state_->publish(); }
 
-ImagePtr publish(const ImagePtr& now, const FileChange& change, Sync sync, Work& work) {
-  StagedChange staged(now, sync, work);
+ImagePtr publish(const ImagePtr& now, const FileChange& change, Sync sync, CallContext& context) {
+  StagedChange staged(now, sync, context);
   staged.add(change);
   return staged.publish();
 }
 
 ImagePtr write_table(const Path& path, const TableSchema& schema, const BatchSource& source,
-                     const WriteOptions& options, Work& work) {
+                     const WriteOptions& options, CallContext& context) {
   serialize_table_schema(schema);  // Refuses what cannot be stored before any row is written.
-  const uint64_t created = options.created_secs.value_or(work.now.time_since_epoch() / std::chrono::seconds(1));
+  const uint64_t created = options.created_secs.value_or(context.now.time_since_epoch() / std::chrono::seconds(1));
   TableFileHeader header{.flags = options.flags, .created_secs = created, .modified_secs = created};
   TemporaryFile temporary(path);
-  FileAppender appender(path, temporary.file(), kFileHeaderSize, options.sync, work);
+  FileAppender appender(path, temporary.file(), kFileHeaderSize, options.sync, context);
   appender.schema = schema;
 
   V4Footer footer;
   std::vector<ColumnStatsAccumulator> stats(schema.columns.begin(), schema.columns.end());
   auto write = [&](const std::vector<PlannedGroup>& groups) {
     // The statistics keep those lanes busy that would wait for the file.
-    parallel_for(work, groups.empty() ? 0 : 1 + stats.size(), [&](size_t task) {
+    parallel_for(context, groups.empty() ? 0 : 1 + stats.size(), [&](size_t task) {
       if (task > 0) return add_to_stats(groups, task - 1, stats[task - 1]);
       std::ranges::move(appender.write_groups(groups, header.codec()), std::back_inserter(footer.row_groups));
     });
@@ -320,8 +325,8 @@ ImagePtr write_table(const Path& path, const TableSchema& schema, const BatchSou
   GroupPlanner planner;
   while (BatchPtr batch = source ? source() : nullptr) {
     accept_batch(*batch, appender.schema);
-    planner.add(std::move(batch), appender.schema, work);
-    if (planner.has_enough_for(lane_count())) write(planner.take_full());
+    planner.add(std::move(batch), appender.schema, context);
+    if (planner.has_enough_for(worker_count())) write(planner.take_full());
   }
   write(planner.take_all());
 

@@ -47,13 +47,13 @@ struct FileChange {
 
 /// Writes groups and a footer behind all that the file holds, then the header. `now` is the file's present state.
 /// Sync::yes syncs blobs, groups and footer before the header is written; syncing the header is left to the caller.
-ImagePtr publish(const ImagePtr& now, const FileChange&, Sync, Work&);
+ImagePtr publish(const ImagePtr& now, const FileChange&, Sync, CallContext&);
 
 /// Does the same for a change too large to hold: its groups are written as they come, and nobody sees them before
 /// `publish`. If that is never called, they stay behind as dead bytes. After an error the object is of no more use.
 class StagedChange {
  public:
-  StagedChange(ImagePtr now, Sync, Work&);
+  StagedChange(ImagePtr now, Sync, CallContext&);
   ~StagedChange();
 
   void add(const FileChange&);
@@ -85,6 +85,6 @@ struct WriteOptions {
 
 /// Writes a whole table beside `path`, holding about one group for each lane, and then gives it that name.
 /// Without a source the table is empty.
-ImagePtr write_table(const Path&, const TableSchema&, const BatchSource&, const WriteOptions&, Work&);
+ImagePtr write_table(const Path&, const TableSchema&, const BatchSource&, const WriteOptions&, CallContext&);
 
 }  // namespace quorvane

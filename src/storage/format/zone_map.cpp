@@ -37,17 +37,17 @@ struct Bounds {
 
 /// Calls read(rows, values) block by block. NULL rows and the end of the last block repeat a value that counts.
 template <class T, class Read>
-QUORVANE_ALWAYS_INLINE Zone zone_of(const Chunk& chunk, T above_all, T below_all, Read read) {
+QUORVANE_ALWAYS_INLINE ZoneMap zone_of(const Chunk& chunk, T above_all, T below_all, Read read) {
   T values[kBlockRows];
   uint64_t nulls[kBlockRows / 64];
   int64_t first_value = 0;
   while (chunk.is_null(first_value)) ++first_value;
-  read(Rows{first_value, 1}, values);
+  read(RowSelection{first_value, 1}, values);
   const T filler = values[0];
 
   Bounds<T> bounds(above_all, below_all);
   for (int64_t first = 0; first < chunk.rows(); first += kBlockRows) {
-    Rows rows{first, std::min(kBlockRows, chunk.rows() - first)};
+    RowSelection rows{first, std::min(kBlockRows, chunk.rows() - first)};
     read(rows, values);
     chunk.read_nulls(rows, nulls);
     for_each_set_bit(nulls, rows.count, [&](size_t i) { values[i] = filler; });
@@ -58,17 +58,17 @@ QUORVANE_ALWAYS_INLINE Zone zone_of(const Chunk& chunk, T above_all, T below_all
           std::bit_cast<int64_t>(std::ranges::max(bounds.highest)), std::is_same_v<T, double>, chunk.has_nulls()};
 }
 
-QUORVANE_HOT_LOOP Zone float_zone(const Chunk& chunk) {
+QUORVANE_HOT_LOOP ZoneMap float_zone(const Chunk& chunk) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
-  return zone_of(chunk, kInfinity, -kInfinity, [&](Rows rows, double* out) { chunk.read(rows, out); });
+  return zone_of(chunk, kInfinity, -kInfinity, [&](RowSelection rows, double* out) { chunk.read(rows, out); });
 }
 
-QUORVANE_HOT_LOOP Zone integer_zone(const Chunk& chunk) {
-  return zone_of(chunk, INT64_MAX, INT64_MIN, [&](Rows rows, int64_t* out) { chunk.read(rows, out); });
+QUORVANE_HOT_LOOP ZoneMap integer_zone(const Chunk& chunk) {
+  return zone_of(chunk, INT64_MAX, INT64_MIN, [&](RowSelection rows, int64_t* out) { chunk.read(rows, out); });
 }
 
-QUORVANE_HOT_LOOP Zone length_zone(const Chunk& chunk) {
-  return zone_of(chunk, INT64_MAX, INT64_MIN, [&](Rows rows, int64_t* out) { chunk.read_lengths(rows, out); });
+QUORVANE_HOT_LOOP ZoneMap length_zone(const Chunk& chunk) {
+  return zone_of(chunk, INT64_MAX, INT64_MIN, [&](RowSelection rows, int64_t* out) { chunk.read_lengths(rows, out); });
 }
 
 }  // namespace
@@ -77,8 +77,8 @@ bool has_zones(ColumnType type) {
   return is_text(type) || is_float(type) || traits(type).physical == PhysicalType::int64;
 }
 
-std::optional<Zone> compute_zone(const Chunk& chunk) {
-  if (chunk.encoding() == Encoding::absent || !has_zones(chunk.type())) return std::nullopt;
+std::optional<ZoneMap> compute_zone(const Chunk& chunk) {
+  if (chunk.encoding() == ChunkForm::absent || !has_zones(chunk.type())) return std::nullopt;
   if (is_text(chunk.type())) return length_zone(chunk);
   return is_float(chunk.type()) ? float_zone(chunk) : integer_zone(chunk);
 }

@@ -13,7 +13,7 @@ class Chunk;
 
 /// Bounds the values that aren't NULL or NaN; for text, their lengths in bytes. Bounds from a file need not be tight,
 /// and nothing checks them: they may decide what is skipped, never an address or a size.
-struct Zone {
+struct ZoneMap {
   int64_t min = 0;  // Holds the bits of a float if `is_float`.
   int64_t max = 0;
   bool is_float = false;
@@ -21,13 +21,13 @@ struct Zone {
 
   double float_min() const { return std::bit_cast<double>(min); }
   double float_max() const { return std::bit_cast<double>(max); }
-  bool operator==(const Zone&) const = default;
+  bool operator==(const ZoneMap&) const = default;
 };
 
 /// Tells whether the type is one of numbers, dates, timestamps or text.
 bool has_zones(ColumnType);
 
 /// Returns the tight bounds of a chunk, or nothing if its type has no zones or all its rows are NULL.
-std::optional<Zone> compute_zone(const Chunk&);
+std::optional<ZoneMap> compute_zone(const Chunk&);
 
 }  // namespace quorvane

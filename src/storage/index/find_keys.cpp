@@ -16,8 +16,12 @@ constexpr uint32_t kParallelKeys = 256;
 
 class KeySearch {
  public:
-  KeySearch(const Snapshot& snapshot, std::span<const int> columns, const HashedKeys& keys, Work& work)
-      : schema_(*snapshot.schema), columns_(columns), keys_(keys), bounds_(keys.keys().integer_bounds()), work_(work) {}
+  KeySearch(const Snapshot& snapshot, std::span<const int> columns, const HashedKeys& keys, CallContext& context)
+      : schema_(*snapshot.schema),
+        columns_(columns),
+        keys_(keys),
+        bounds_(keys.keys().integer_bounds()),
+        context_(context) {}
 
   std::vector<KeyMatch> in(const SegmentView& view) const {
     if (is_ruled_out(view)) return {};
@@ -33,7 +37,7 @@ class KeySearch {
     int column = columns_.front();
     if (!bounds_ || view.is_patched(column)) return false;
     if (column != kIdColumn && traits(schema_.columns[column].type).physical != PhysicalType::int64) return false;
-    const Zone* zone = view.segment->zone(column);
+    const ZoneMap* zone = view.segment->zone(column);
     return zone && (zone->max < bounds_->first || zone->min > bounds_->second);
   }
 
@@ -42,7 +46,7 @@ class KeySearch {
     int column = columns_.front();
     const auto& filter = view.segment->derived<KeyFilter>(column, [&] {
       SegmentView stored{view.segment};
-      return KeyFilter(Keys(SegmentReader(schema_, stored, work_).values(column, {0, view.segment->rows()})));
+      return KeyFilter(Keys(SegmentReader(schema_, stored, context_).values(column, {0, view.segment->rows()})));
     });
     const StagedCells* staged = view.staged_cells(column);
     std::vector<uint32_t> rows = staged ? staged->rows : std::vector<uint32_t>();
@@ -66,14 +70,14 @@ class KeySearch {
 
   std::vector<KeyMatch> verify(const SegmentView& view, std::span<const uint32_t> rows) const {
     std::vector<KeyMatch> matches;
-    SegmentReader reader(schema_, view, work_);
+    SegmentReader reader(schema_, view, context_);
     while (!rows.empty()) {
       int64_t first = rows.front();
       std::vector<uint16_t> picked;
-      for (; !rows.empty() && rows.front() < first + kPickableRows; rows = rows.subspan(1))
+      for (; !rows.empty() && rows.front() < first + kMorselRows; rows = rows.subspan(1))
         if (!view.is_deleted(rows.front())) picked.push_back(static_cast<uint16_t>(rows.front() - first));
       if (picked.empty()) continue;
-      Rows block{first, std::ssize(picked), picked.data()};
+      RowSelection block{first, std::ssize(picked), picked.data()};
       std::vector<ArrayPtr> parts;
       for (int column : columns_) parts.push_back(reader.values(column, block));
       Keys stored(parts);
@@ -89,14 +93,14 @@ class KeySearch {
   const HashedKeys& keys_;
   std::optional<std::pair<int64_t, int64_t>> bounds_;
   Lazy<std::vector<uint64_t>> hashes_;
-  Work& work_;
+  CallContext& context_;
 };
 
 }  // namespace
 
 std::vector<KeyMatch> find_keys(const Snapshot& snapshot, std::span<const int> columns, const HashedKeys& keys,
-                                Work& work) {
-  KeySearch search(snapshot, columns, keys, work);
+                                CallContext& context) {
+  KeySearch search(snapshot, columns, keys, context);
   std::vector<KeyMatch> matches;
   auto append = [&](const std::vector<KeyMatch>& more) { matches.insert(matches.end(), more.begin(), more.end()); };
   if (columns.size() == 1 && keys.keys().size() < kParallelKeys) {
@@ -104,7 +108,7 @@ std::vector<KeyMatch> find_keys(const Snapshot& snapshot, std::span<const int> c
     return matches;
   }
   auto in_segment = [&](size_t segment) { return search.in(snapshot.segments[segment]); };
-  std::ranges::for_each(map_ordered(work, snapshot.segments.size(), in_segment), append);
+  std::ranges::for_each(map_ordered(context, snapshot.segments.size(), in_segment), append);
   return matches;
 }
 

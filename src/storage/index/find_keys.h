@@ -17,10 +17,11 @@ struct KeyMatch {
 
 /// Returns the live rows whose columns equal one of the keys, in the order of the table. Keys of one column go through
 /// filters that are made at first need and stay with the segments.
-std::vector<KeyMatch> find_keys(const Snapshot&, std::span<const int> columns, const HashedKeys&, Work&);
+std::vector<KeyMatch> find_keys(const Snapshot&, std::span<const int> columns, const HashedKeys&, CallContext&);
 
-inline std::vector<KeyMatch> find_keys(const Snapshot& snapshot, int column, const HashedKeys& keys, Work& work) {
-  return find_keys(snapshot, std::span(&column, 1), keys, work);
+inline std::vector<KeyMatch> find_keys(const Snapshot& snapshot, int column, const HashedKeys& keys,
+                                       CallContext& context) {
+  return find_keys(snapshot, std::span(&column, 1), keys, context);
 }
 
 }  // namespace quorvane

@@ -47,7 +47,7 @@ void IndexRun::sort(size_t first, size_t end) {
 }
 
 // This is a sample sort: entries drawn from all runs cut the order into buckets, which are filled and sorted apart.
-IndexRun IndexRun::sorted(std::vector<IndexRun> runs, Work& work) {
+IndexRun IndexRun::sorted(std::vector<IndexRun> runs, CallContext& context) {
   constexpr size_t kSampleStep = 1021;
   constexpr size_t kSamplesInBucket = 32;
   IndexRun sample, all;
@@ -62,7 +62,7 @@ IndexRun IndexRun::sorted(std::vector<IndexRun> runs, Work& work) {
   for (size_t i = kSamplesInBucket; i < sample.size(); i += kSamplesInBucket) bounds.push_back(sample.entries_[i]);
 
   std::vector<std::vector<size_t>> places(runs.size(), std::vector<size_t>(bounds.size() + 1));
-  auto buckets = map_ordered(work, runs.size(), [&](size_t r) {
+  auto buckets = map_ordered(context, runs.size(), [&](size_t r) {
     PoolVector<uint32_t> of_entries;
     of_entries.reserve(runs[r].size());
     for (const Entry& entry : runs[r].entries_) {
@@ -87,14 +87,14 @@ IndexRun IndexRun::sorted(std::vector<IndexRun> runs, Work& work) {
   }
 
   all.entries_.resize(starts.back());
-  parallel_for(work, runs.size(), [&](size_t r) {
+  parallel_for(context, runs.size(), [&](size_t r) {
     IndexRun run = std::move(runs[r]);
     for (size_t i = 0; i < run.size(); ++i) {
       Entry& entry = all.entries_[places[r][buckets[r][i]]++] = run.entries_[i];
       if (entry.tail != 0) entry.tail += tails_start[r];
     }
   });
-  parallel_for(work, starts.size() - 1, [&](size_t bucket) { all.sort(starts[bucket], starts[bucket + 1]); });
+  parallel_for(context, starts.size() - 1, [&](size_t bucket) { all.sort(starts[bucket], starts[bucket + 1]); });
   return all;
 }
 

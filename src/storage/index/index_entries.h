@@ -9,8 +9,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/pool_vector.h"
 #include "base/call_context.h"
+#include "base/pool_vector.h"
 #include "data/row_id.h"
 
 namespace quorvane {
@@ -34,7 +34,7 @@ class IndexRun {
   void sort() { sort(0, size()); }
 
   /// Joins runs in any order to a sorted one, in parallel.
-  static IndexRun sorted(std::vector<IndexRun>, Work&);
+  static IndexRun sorted(std::vector<IndexRun>, CallContext&);
   /// Joins two sorted runs, without the entries of the first that have one of the ascending ids in `superseded`.
   static IndexRun merge(const IndexRun& older, const IndexRun& newer, const RowIds& superseded = {});
 

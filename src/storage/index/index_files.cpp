@@ -226,7 +226,8 @@ std::optional<IndexRun> read_index_file(const Path& table, const IndexDefinition
   }
 }
 
-void write_index_file(const Path& table, const IndexDefinition& index, const IndexRun& run, Sync sync, Work& work) {
+void write_index_file(const Path& table, const IndexDefinition& index, const IndexRun& run, Sync sync,
+                      CallContext& context) {
   constexpr size_t kPieceEntries = 32'768;
   constexpr size_t kWaveEntries = 32 * kPieceEntries;
   make_directories(index_directory(table));
@@ -238,7 +239,7 @@ void write_index_file(const Path& table, const IndexDefinition& index, const Ind
   uint64_t keys = 0;
   for (size_t wave = 0; wave < run.size(); wave += kWaveEntries) {
     size_t end = std::min(wave + kWaveEntries, run.size());
-    auto pieces = map_ordered(work, divide_up(end - wave, kPieceEntries), [&](size_t piece) {
+    auto pieces = map_ordered(context, divide_up(end - wave, kPieceEntries), [&](size_t piece) {
       size_t first = wave + piece * kPieceEntries;
       return encode_keys(run, first, std::min(first + kPieceEntries, end), index.columns.size());
     });

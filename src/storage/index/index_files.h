@@ -60,7 +60,7 @@ bool is_index_file_taken(const Path& table, const IndexDefinition&);
 
 /// Returns nothing if the file is missing or damaged, or if its keys aren't of the given kinds, one for each column.
 std::optional<IndexRun> read_index_file(const Path& table, const IndexDefinition&, std::span<const ValueKind>);
-void write_index_file(const Path& table, const IndexDefinition&, const IndexRun&, Sync, Work&);
+void write_index_file(const Path& table, const IndexDefinition&, const IndexRun&, Sync, CallContext&);
 
 /// Removes the catalog, the files that it names, and the marker.
 void remove_index_files(const Path& table);

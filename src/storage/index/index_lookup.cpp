@@ -12,7 +12,7 @@ namespace {
 std::optional<IndexDefinition> index_over(Table& table, const TableSchema& schema,
                                           std::span<const std::string> columns) {
   std::optional<IndexDefinition> best;
-  for (IndexDefinition& index : TableIndexes(table).definitions(schema))
+  for (IndexDefinition& index : IndexManager(table).definitions(schema))
     if (std::ranges::equal(index.columns, columns) && (!best || index.kind < best->kind)) best = std::move(index);
   if (best && best->has_legacy_keys)
     throw Error{ErrorKind::invalid_data, "composite index '", best->name,
@@ -68,7 +68,7 @@ bool column_has_usable_index(Table& table, const TableSchema& schema, std::strin
 }
 
 std::optional<RowIds> index_lookup_predicate(Table& table, const SnapshotPtr& snapshot, const std::string& name,
-                                             const IndexLookup& lookup, Work& work) {
+                                             const IndexLookup& lookup, CallContext& context) {
   auto index = index_over(table, *snapshot->schema, std::span(&name, 1));
   if (!index) return std::nullopt;
   const Column& column = column_named(*snapshot->schema, name);
@@ -84,7 +84,7 @@ std::optional<RowIds> index_lookup_predicate(Table& table, const SnapshotPtr& sn
       ranges.push_back(KeyRange::starting_with(std::move(*part)));
     }
   }
-  IndexEntries entries = TableIndexes(table).entries(*index, snapshot, work);
+  IndexEntries entries = IndexManager(table).entries(*index, snapshot, context);
   RowIds ids;
   for (const KeyRange& keys : ranges) std::ranges::copy(entries.find(keys), back_inserter(ids));
   return ids;
@@ -92,17 +92,17 @@ std::optional<RowIds> index_lookup_predicate(Table& table, const SnapshotPtr& sn
 
 std::optional<RowIds> index_lookup_full_key(Table& table, const SnapshotPtr& snapshot,
                                             std::span<const std::string> columns, const KnownValues& known,
-                                            Work& work) {
+                                            CallContext& context) {
   auto index = index_over(table, *snapshot->schema, columns);
   if (!index || columns.size() < 2) return std::nullopt;
   auto prefix = known_prefix(columns, known, *snapshot->schema);
   if (!prefix || prefix->columns < columns.size()) return std::nullopt;
-  return TableIndexes(table).entries(*index, snapshot, work).find(KeyRange::starting_with(prefix->key));
+  return IndexManager(table).entries(*index, snapshot, context).find(KeyRange::starting_with(prefix->key));
 }
 
 std::optional<RowIds> index_lookup_prefix(Table& table, const SnapshotPtr& snapshot,
                                           std::span<const std::string> columns, const KnownValues& known,
-                                          const std::optional<ColumnRange>& next, Work& work) {
+                                          const std::optional<ColumnRange>& next, CallContext& context) {
   auto index = index_over(table, *snapshot->schema, columns);
   if (!index) return std::nullopt;
   auto prefix = known_prefix(columns, known, *snapshot->schema);
@@ -112,7 +112,7 @@ std::optional<RowIds> index_lookup_prefix(Table& table, const SnapshotPtr& snaps
     keys = keys_within(prefix->key, next->range, column_named(*snapshot->schema, next->column));
     if (!keys || index->kind != IndexKind::btree) return std::nullopt;
   }
-  RowIds ids = TableIndexes(table).entries(*index, snapshot, work).find(*keys);
+  RowIds ids = IndexManager(table).entries(*index, snapshot, context).find(*keys);
   if (index->kind == IndexKind::hash) std::ranges::sort(ids);
   return ids;
 }

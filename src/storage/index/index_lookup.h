@@ -32,15 +32,15 @@ struct ColumnRange {
 bool column_has_usable_index(Table&, const TableSchema&, std::string_view column, bool ordered);
 
 std::optional<RowIds> index_lookup_predicate(Table&, const SnapshotPtr&, const std::string& column, const IndexLookup&,
-                                             Work&);
+                                             CallContext&);
 
 /// Uses the index over exactly these columns, two or more, whose values are all known.
 std::optional<RowIds> index_lookup_full_key(Table&, const SnapshotPtr&, std::span<const std::string> columns,
-                                            const KnownValues&, Work&);
+                                            const KnownValues&, CallContext&);
 
 /// Uses the index over exactly these columns, of which the first but not all are known. The range counts only if its
 /// column is the first unknown one. A hash index then declines; else it answers with ascending ids.
 std::optional<RowIds> index_lookup_prefix(Table&, const SnapshotPtr&, std::span<const std::string> columns,
-                                          const KnownValues&, const std::optional<ColumnRange>&, Work&);
+                                          const KnownValues&, const std::optional<ColumnRange>&, CallContext&);
 
 }  // namespace quorvane

@@ -10,9 +10,9 @@
 #include "base/parallel.h"
 #include "base/sorted.h"
 #include "storage/index/index_key.h"
+#include "storage/on_demand/on_demand_storage.h"
 #include "storage/scan/read.h"
 #include "storage/scan/scan.h"
-#include "storage/on_demand/on_demand_storage.h"
 #include "storage/table/table_writer.h"
 
 namespace quorvane {
@@ -34,24 +34,24 @@ std::vector<int> columns_to_read(const IndexDefinition& index, const TableSchema
   return columns;
 }
 
-IndexRun build(const IndexDefinition& index, const Snapshot& snapshot, Work& work) {
+IndexRun build(const IndexDefinition& index, const Snapshot& snapshot, CallContext& context) {
   std::vector<int> columns = columns_to_read(index, *snapshot.schema);
-  std::vector<Selection> pieces = find_rows(Scan(snapshot, {}, {}, work));
-  auto run_of_piece = [&](size_t i) { return run_of(*gather(snapshot, std::span(&pieces[i], 1), columns, work)); };
-  return IndexRun::sorted(map_ordered(work, pieces.size(), run_of_piece), work);
+  std::vector<Selection> pieces = find_rows(Scan(snapshot, {}, {}, context));
+  auto run_of_piece = [&](size_t i) { return run_of(*gather(snapshot, std::span(&pieces[i], 1), columns, context)); };
+  return IndexRun::sorted(map_ordered(context, pieces.size(), run_of_piece), context);
 }
 
 /// Tells whether `changed_rows` can compare the two.
 bool have_common_ground(const Snapshot& before, const Snapshot& after) {
-  return before.life == after.life && after.schema->extends(*before.schema);
+  return before.incarnation == after.incarnation && after.schema->extends(*before.schema);
 }
 
 void follow(IndexEntries& entries, const IndexDefinition& index, const Snapshot& before, const Snapshot& after,
-            Work& work) {
+            CallContext& context) {
   auto [fresh, superseded, deleted] = changed_rows(before, after);
   fresh.insert(fresh.end(), superseded.begin(), superseded.end());
   superseded.insert(superseded.end(), deleted.begin(), deleted.end());
-  BatchPtr rows = read(after, {columns_to_read(index, *after.schema), std::span<const RowId>(fresh)}, work);
+  BatchPtr rows = read(after, {columns_to_read(index, *after.schema), std::span<const RowId>(fresh)}, context);
   IndexRun run = run_of(*rows);
   run.sort();
   entries.update(sorted_without_repeats(std::move(superseded)), std::move(run));
@@ -59,25 +59,25 @@ void follow(IndexEntries& entries, const IndexDefinition& index, const Snapshot&
 
 }  // namespace
 
-struct TableIndexes::Built {
+struct IndexManager::Built {
   IndexDefinition index;
   SnapshotPtr snapshot;
   IndexEntries entries;
 };
 
-struct TableIndexes::State {
+struct IndexManager::State {
   std::mutex mutex;  // It is never held while rows are read.
   IndexDefinitions catalog;
   std::optional<std::pair<uint64_t, uint64_t>> read_at;  // Has the table's life and the catalog's version.
   std::map<std::string, std::shared_ptr<const Built>> built;
 };
 
-TableIndexes::TableIndexes(Table& table) : table_(table), state_(table.attachments().get<State>()) {}
+IndexManager::IndexManager(Table& table) : table_(table), state_(table.attachments().get<State>()) {}
 
-IndexDefinitions TableIndexes::catalog() {
+IndexDefinitions IndexManager::catalog() {
   std::lock_guard guard(state_->mutex);
   const LockFile& lock = table_.state().lock_file();
-  std::pair now{lock.life(), lock.words().index_version.load()};
+  std::pair now{lock.incarnation(), lock.words().index_version.load()};
   if (has_files() && (now != state_->read_at || now.second % 2 == 1 || !lock.is_shared())) {
     state_->catalog = read_index_catalog(table_.path());
     state_->read_at = now;
@@ -87,10 +87,10 @@ IndexDefinitions TableIndexes::catalog() {
   return state_->catalog;
 }
 
-void TableIndexes::set_catalog(IndexDefinitions definitions, Work& work) {
+void IndexManager::set_catalog(IndexDefinitions definitions, CallContext& context) {
   std::atomic<uint64_t>& version = table_.state().lock_file().words().index_version;
   version |= 1;
-  if (has_files()) write_index_catalog(table_.path(), definitions, sync_for(work));
+  if (has_files()) write_index_catalog(table_.path(), definitions, sync_for(context));
   ++version;
   std::lock_guard guard(state_->mutex);
   std::erase_if(state_->built,
@@ -98,7 +98,7 @@ void TableIndexes::set_catalog(IndexDefinitions definitions, Work& work) {
   state_->catalog = std::move(definitions);
 }
 
-IndexDefinitions TableIndexes::definitions(const TableSchema& schema) {
+IndexDefinitions IndexManager::definitions(const TableSchema& schema) {
   // While columns are renamed or dropped, the catalog lists the indexes of both schemas.
   IndexDefinitions fitting;
   for (IndexDefinition& index : catalog())
@@ -107,7 +107,7 @@ IndexDefinitions TableIndexes::definitions(const TableSchema& schema) {
   return fitting;
 }
 
-IndexEntries TableIndexes::entries(const IndexDefinition& index, const SnapshotPtr& snapshot, Work& work) {
+IndexEntries IndexManager::entries(const IndexDefinition& index, const SnapshotPtr& snapshot, CallContext& context) {
   std::unique_lock guard(state_->mutex);
   auto found = state_->built.find(index.name);
   std::shared_ptr<const Built> known = found == state_->built.end() ? nullptr : found->second;
@@ -116,23 +116,23 @@ IndexEntries TableIndexes::entries(const IndexDefinition& index, const SnapshotP
   if (known && known->index == index && have_common_ground(*known->snapshot, *snapshot)) {
     IndexEntries entries = known->entries;
     if (known->snapshot == snapshot) return entries;
-    follow(entries, index, *known->snapshot, *snapshot, work);
+    follow(entries, index, *known->snapshot, *snapshot, context);
     remember(index, snapshot, entries);
     return entries;
   }
   std::optional<IndexRun> saved = load(index, *snapshot);
-  IndexEntries entries(saved ? std::move(*saved) : build(index, *snapshot, work));
+  IndexEntries entries(saved ? std::move(*saved) : build(index, *snapshot, context));
   remember(index, snapshot, entries);
   return entries;
 }
 
-void TableIndexes::remember(const IndexDefinition& index, const SnapshotPtr& snapshot, const IndexEntries& entries) {
+void IndexManager::remember(const IndexDefinition& index, const SnapshotPtr& snapshot, const IndexEntries& entries) {
   auto built = std::make_shared<const Built>(Built{index, snapshot, entries});
   std::lock_guard guard(state_->mutex);
   state_->built[index.name].swap(built);
 }
 
-std::optional<IndexRun> TableIndexes::load(const IndexDefinition& index, const Snapshot& snapshot) {
+std::optional<IndexRun> IndexManager::load(const IndexDefinition& index, const Snapshot& snapshot) {
   if (!has_files() || is_stale()) return std::nullopt;
   std::vector<ValueKind> kinds;
   for (const std::string& name : index.columns)
@@ -143,15 +143,16 @@ std::optional<IndexRun> TableIndexes::load(const IndexDefinition& index, const S
   return run;
 }
 
-IndexEntries TableIndexes::build_and_save(const IndexDefinition& index, const SnapshotPtr& snapshot, Work& work) {
-  IndexEntries entries(build(index, *snapshot, work));
+IndexEntries IndexManager::build_and_save(const IndexDefinition& index, const SnapshotPtr& snapshot,
+                                          CallContext& context) {
+  IndexEntries entries(build(index, *snapshot, context));
   if (index.unique && entries.merged().has_duplicate()) throw duplicate_key(index);
-  if (has_files()) write_index_file(table_.path(), index, entries.merged(), sync_for(work), work);
+  if (has_files()) write_index_file(table_.path(), index, entries.merged(), sync_for(context), context);
   return entries;
 }
 
-std::optional<uint64_t> TableIndexes::create(IndexDefinition index, Work& work) {
-  TableWriter writer(table_.shared_from_this(), work, Locking::alone);
+std::optional<uint64_t> IndexManager::create(IndexDefinition index, CallContext& context) {
+  TableWriter writer(table_.shared_from_this(), context, Locking::alone);
   SnapshotPtr snapshot = writer.now();
   const TableSchema& schema = *snapshot->schema;
   IndexDefinitions all = definitions(schema);
@@ -160,7 +161,7 @@ std::optional<uint64_t> TableIndexes::create(IndexDefinition index, Work& work) 
     if (!schema.column_index_by_name(column))
       throw Error{ErrorKind::not_found, "Column '", column, "' not found in table '", table_.name(), "'"};
   index.data_type = traits(schema.columns[*schema.column_index_by_name(index.columns.front())].type).presented_as;
-  index.created_at = std::chrono::floor<std::chrono::seconds>(work.now).time_since_epoch().count();
+  index.created_at = std::chrono::floor<std::chrono::seconds>(context.now).time_since_epoch().count();
 
   auto refuse_taken_file = [&] {
     if (has_files() && is_index_file_taken(table_.path(), index))
@@ -172,60 +173,60 @@ std::optional<uint64_t> TableIndexes::create(IndexDefinition index, Work& work) 
                   "' would share its file with an index of another table; choose another name"};
   };
   refuse_taken_file();
-  IndexEntries entries = build_and_save(index, snapshot, work);
+  IndexEntries entries = build_and_save(index, snapshot, context);
   all.push_back(index);
-  table_.database()->under_catalog_lock(work, [&] {
+  table_.database()->under_catalog_lock(context, [&] {
     refuse_taken_file();
-    set_catalog(std::move(all), work);
+    set_catalog(std::move(all), context);
   });
   remember(index, snapshot, entries);
   return snapshot->live_rows;
 }
 
-bool TableIndexes::drop(std::string_view name, Work& work) {
-  TableWriter writer(table_.shared_from_this(), work, Locking::alone);
+bool IndexManager::drop(std::string_view name, CallContext& context) {
+  TableWriter writer(table_.shared_from_this(), context, Locking::alone);
   IndexDefinitions all = definitions(*writer.schema());
   auto found = std::ranges::find(all, name, &IndexDefinition::name);
   if (found == all.end()) return false;
   if (has_files()) remove_file(index_file_path(table_.path(), *found));
   all.erase(found);
-  set_catalog(all, work);
+  set_catalog(all, context);
   if (has_files() && all.empty()) remove_file(stale_marker_path(table_.path()));
   return true;
 }
 
-size_t TableIndexes::rebuild(Work& work) {
-  TableWriter writer(table_.shared_from_this(), work, Locking::alone);
+size_t IndexManager::rebuild(CallContext& context) {
+  TableWriter writer(table_.shared_from_this(), context, Locking::alone);
   IndexDefinitions all = definitions(*writer.schema());
   if (all.empty()) return 0;
   SnapshotPtr snapshot = writer.now();
   for (IndexDefinition& index : all) {
     index.has_legacy_keys = false;
-    remember(index, snapshot, build_and_save(index, snapshot, work));
+    remember(index, snapshot, build_and_save(index, snapshot, context));
   }
-  set_catalog(all, work);
+  set_catalog(all, context);
   if (has_files()) remove_file(stale_marker_path(table_.path()));
   return all.size();
 }
 
-void TableIndexes::write_checkpoints(Work& work) {
+void IndexManager::write_checkpoints(CallContext& context) {
   if (!is_stale()) return;
-  TableWriter writer(table_.shared_from_this(), work, Locking::alone);
+  TableWriter writer(table_.shared_from_this(), context, Locking::alone);
   if (!is_stale()) return;
   for (const IndexDefinition& index : definitions(*writer.schema())) {
-    IndexEntries current = entries(index, writer.now(), work);
-    write_index_file(table_.path(), index, current.merged(), Sync::yes, work);
+    IndexEntries current = entries(index, writer.now(), context);
+    write_index_file(table_.path(), index, current.merged(), Sync::yes, context);
   }
   remove_file(stale_marker_path(table_.path()));
 }
 
-void TableIndexes::mark_stale(Work& work) {
+void IndexManager::mark_stale(CallContext& context) {
   if (!has_files() || catalog().empty() || is_stale()) return;
-  replace_file(stale_marker_path(table_.path()), "index maintenance incomplete\n", sync_for(work));
+  replace_file(stale_marker_path(table_.path()), "index maintenance incomplete\n", sync_for(context));
 }
 
-void TableIndexes::follow_columns(const TableSchema& before, const SchemaChange& change, FunctionRef<void()> alter,
-                                  Work& work) {
+void IndexManager::follow_columns(const TableSchema& before, const SchemaChange& change, FunctionRef<void()> alter,
+                                  CallContext& context) {
   if (catalog().empty()) return alter();
   IndexDefinitions old = definitions(before), kept, dropped;
   for (const IndexDefinition& index : old) {
@@ -240,12 +241,12 @@ void TableIndexes::follow_columns(const TableSchema& before, const SchemaChange&
   }
   IndexDefinitions both = kept;
   std::ranges::copy_if(old, back_inserter(both), [&](const auto& index) { return !std::ranges::count(kept, index); });
-  set_catalog(both, work);
+  set_catalog(both, context);
   alter();
   try {
     for (const IndexDefinition& index : dropped)
       if (has_files()) remove_file(index_file_path(table_.path(), index));
-    set_catalog(kept, work);
+    set_catalog(kept, context);
   } catch (const Error&) {
     // The columns have changed, and `definitions` passes over what is left of the old ones.
   }

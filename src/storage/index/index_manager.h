@@ -16,15 +16,15 @@
 
 namespace quorvane {
 
-class TableIndexes {
+class IndexManager {
  public:
-  explicit TableIndexes(Table&);
+  explicit IndexManager(Table&);
 
   /// Returns the indexes of the table as it has this schema. Throws if the catalog is damaged.
   IndexDefinitions definitions(const TableSchema&);
 
   /// Returns what an index holds for the rows of the snapshot.
-  IndexEntries entries(const IndexDefinition&, const SnapshotPtr&, Work&);
+  IndexEntries entries(const IndexDefinition&, const SnapshotPtr&, CallContext&);
 
   /// Tells whether the files lag behind the table.
   bool is_stale() const { return has_files() && file_stamp(stale_marker_path(table_.path())); }
@@ -32,30 +32,30 @@ class TableIndexes {
   // These take the table's lock themselves.
 
   /// Fills a new index and returns the number of rows, or nothing if the table has an index of that name.
-  std::optional<uint64_t> create(IndexDefinition, Work&);
+  std::optional<uint64_t> create(IndexDefinition, CallContext&);
   /// Tells whether there was such an index.
-  bool drop(std::string_view name, Work&);
+  bool drop(std::string_view name, CallContext&);
   /// Builds all indexes from the columns and returns their number.
-  size_t rebuild(Work&);
+  size_t rebuild(CallContext&);
   /// Brings the files up to date if they lag.
-  void write_checkpoints(Work&);
+  void write_checkpoints(CallContext&);
 
   // These are for those who hold the lock.
 
   /// Comes before every change of the table's files.
-  void mark_stale(Work&);
+  void mark_stale(CallContext&);
   /// Runs `alter`, which renames or drops columns. The indexes follow the renaming, or go with their columns.
-  void follow_columns(const TableSchema& before, const SchemaChange&, FunctionRef<void()> alter, Work&);
+  void follow_columns(const TableSchema& before, const SchemaChange&, FunctionRef<void()> alter, CallContext&);
 
  private:
   struct Built;
   struct State;
 
   IndexDefinitions catalog();
-  void set_catalog(IndexDefinitions, Work&);
+  void set_catalog(IndexDefinitions, CallContext&);
   void remember(const IndexDefinition&, const SnapshotPtr&, const IndexEntries&);
   std::optional<IndexRun> load(const IndexDefinition&, const Snapshot&);
-  IndexEntries build_and_save(const IndexDefinition&, const SnapshotPtr&, Work&);
+  IndexEntries build_and_save(const IndexDefinition&, const SnapshotPtr&, CallContext&);
   bool has_files() const { return !table_.database()->in_memory(); }
 
   Table& table_;

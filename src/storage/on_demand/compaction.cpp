@@ -78,26 +78,27 @@ std::optional<PatchedGroup> as_patched(const SegmentView& view, size_t group, co
   return can_edit_columns(image, group, patched.columns, staged_bytes) ? std::optional(patched) : std::nullopt;
 }
 
-ColumnEdit edit_for(const PatchedGroup& patched, const TableSchema& schema, const BlobDestination& blobs, Work& work) {
+ColumnEdit edit_for(const PatchedGroup& patched, const TableSchema& schema, const BlobDestination& blobs,
+                    CallContext& context) {
   SchemaChange only_patched;
   for (int column : patched.columns) {
     only_patched.schema.columns.push_back(schema.columns[column]);
     only_patched.origins.push_back(column);
   }
-  return {patched.group, patched.columns, live_rows({&patched.view, 1}, only_patched, work, &blobs)};
+  return {patched.group, patched.columns, live_rows({&patched.view, 1}, only_patched, context, &blobs)};
 }
 
 /// Reads pieces ahead in parallel, as many at a time as memory allows.
 class PieceReader {
  public:
-  PieceReader(std::span<const Piece> pieces, const SchemaChange& columns, BlobDestination blobs, Work& work)
-      : pieces_(pieces), columns_(columns), blobs_(blobs), work_(work) {}
+  PieceReader(std::span<const Piece> pieces, const SchemaChange& columns, BlobDestination blobs, CallContext& context)
+      : pieces_(pieces), columns_(columns), blobs_(blobs), context_(context) {}
 
   /// Returns nothing at the end.
   std::vector<GroupEdit> next_wave() {
     std::span<const Piece> wave = pieces_.first(std::min(pieces_.size(), wave_size_));
     pieces_ = pieces_.subspan(wave.size());
-    std::vector<GroupEdit> edits = map_ordered(work_, wave.size(), [&](size_t i) { return edit_for(wave[i]); });
+    std::vector<GroupEdit> edits = map_ordered(context_, wave.size(), [&](size_t i) { return edit_for(wave[i]); });
     uint64_t largest = 1;
     for (const GroupEdit& edit : edits)
       if (edit.rows) largest = std::max(largest, bytes_in(*edit.rows));
@@ -106,24 +107,24 @@ class PieceReader {
   }
 
   /// Sizes the next wave for pieces of so many bytes.
-  void expect(uint64_t bytes) { wave_size_ = std::clamp<size_t>(kWaveBytes / bytes, 1, 2 * lane_count()); }
+  void expect(uint64_t bytes) { wave_size_ = std::clamp<size_t>(kWaveBytes / bytes, 1, 2 * worker_count()); }
 
  private:
   GroupEdit edit_for(const Piece& piece) const {
     bool has_rows = std::ranges::any_of(piece.views, &SegmentView::live_rows);
-    return {piece.replaces, has_rows ? live_rows(piece.views, columns_, work_, &blobs_) : nullptr};
+    return {piece.replaces, has_rows ? live_rows(piece.views, columns_, context_, &blobs_) : nullptr};
   }
 
   std::span<const Piece> pieces_;
   const SchemaChange& columns_;
   BlobDestination blobs_;
-  Work& work_;
+  CallContext& context_;
   size_t wave_size_ = 1;
 };
 
 }  // namespace
 
-void fold(const Snapshot& table, const TableImage& image, StagedChange& file, Sync sync, Work& work) {
+void fold(const Snapshot& table, const TableImage& image, StagedChange& file, Sync sync, CallContext& context) {
   std::vector<size_t> groups = groups_with_rows(image);
   std::span<const SegmentView> views = table.segments;
   size_t first_appended = first_to_append(table);
@@ -142,10 +143,10 @@ void fold(const Snapshot& table, const TableImage& image, StagedChange& file, Sy
   file.add({.schema = table.schema});
   BlobStore store(image.path);
   BlobDestination blobs{store, sync};
-  file.edit_columns(patched.size(), [&](size_t i) { return edit_for(patched[i], *table.schema, blobs, work); });
+  file.edit_columns(patched.size(), [&](size_t i) { return edit_for(patched[i], *table.schema, blobs, context); });
 
   SchemaChange columns = keep_columns(*table.schema);
-  PieceReader reader(pieces, columns, blobs, work);
+  PieceReader reader(pieces, columns, blobs, context);
   if (table.stored_segments > 0 && image.header.codec() == BlockCodec::none)
     reader.expect(kUsualDecodedSize * std::ranges::max(image.footer.row_groups, {}, &RowGroupMeta::length).length);
   for (std::vector<GroupEdit> wave; !(wave = reader.next_wave()).empty();) file.add({.groups = std::move(wave)});
@@ -179,11 +180,11 @@ bool is_mostly_dead_after_fold(const Snapshot& table, const TableImage& image) {
 }
 
 ImagePtr rewrite(const Snapshot& table, const SchemaChange& columns, const Path& path, const WriteOptions& options,
-                 Work& work) {
+                 CallContext& context) {
   std::vector<Piece> pieces;
   add_pieces(table.segments, pieces);
   BlobStore store(path);
-  PieceReader reader(pieces, columns, {store, options.sync}, work);
+  PieceReader reader(pieces, columns, {store, options.sync}, context);
   std::deque<BatchPtr> ready;
   auto next_batch = [&]() -> BatchPtr {
     while (ready.empty()) {
@@ -196,7 +197,7 @@ ImagePtr rewrite(const Snapshot& table, const SchemaChange& columns, const Path&
     ready.pop_front();
     return rows;
   };
-  return write_table(path, columns.schema, table.live_rows ? BatchSource(next_batch) : nullptr, options, work);
+  return write_table(path, columns.schema, table.live_rows ? BatchSource(next_batch) : nullptr, options, context);
 }
 
 }  // namespace quorvane

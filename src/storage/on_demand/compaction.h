@@ -9,7 +9,7 @@ namespace quorvane {
 
 /// Writes what the snapshot has beyond the image that it stands on: a group with deletions or staged cells is replaced
 /// by one without, and appended rows become new groups.
-void fold(const Snapshot&, const TableImage&, StagedChange&, Sync, Work&);
+void fold(const Snapshot&, const TableImage&, StagedChange&, Sync, CallContext&);
 
 /// Tells whether, with `more` deletions, over half of the stored rows are deleted, and they take so much room that it
 /// pays to get it back.
@@ -19,6 +19,6 @@ bool is_mostly_deleted(const Snapshot&, const TableImage&, uint64_t more);
 bool is_mostly_dead_after_fold(const Snapshot&, const TableImage&);
 
 /// Writes the live rows into a new file, with the columns that the change gives them.
-ImagePtr rewrite(const Snapshot&, const SchemaChange&, const Path& table, const WriteOptions&, Work&);
+ImagePtr rewrite(const Snapshot&, const SchemaChange&, const Path& table, const WriteOptions&, CallContext&);
 
 }  // namespace quorvane

@@ -23,7 +23,7 @@ void raise_to(std::atomic<uint64_t>& word, uint64_t least) {
 
 uint64_t epoch_bump_generation() { return epoch_steps; }
 
-TableState::TableState(Catalog& catalog, std::string name, const Path& path, bool in_memory)
+OnDemandStorage::OnDemandStorage(Catalog& catalog, std::string name, const Path& path, bool in_memory)
     : catalog_(catalog),
       name_(std::move(name)),
       paths_(path),
@@ -34,60 +34,60 @@ TableState::TableState(Catalog& catalog, std::string name, const Path& path, boo
 
 // Reading
 
-void TableState::refresh(Look how) {
+void OnDemandStorage::refresh(Look how) {
   if (how == Look::at_words && !reader_.words_have_moved()) return;
   // While a writer is at work, or after one has died, the files may be ahead of the epoch: a COMMIT would show in the
   // tables that are read anew and not in the others.
   bool is_settled = lock_file_.words().activity != Activity::writing;
-  if (how == Look::at_table_file && is_settled && !reader_.may_have_news()) return;
+  if (how == Look::at_table_file && is_settled && !reader_.may_be_stale()) return;
   // Without a lock file the epoch stands still, so the process counts the changes that it sees.
   SnapshotPtr unshared = saved_ && !lock_file_.is_shared() ? saved_.get() : nullptr;
   ImagePtr before = file_state().image;
   reader_.look(saved_);
   if (unshared && (!saved_ || saved_.get() != unshared)) ++unsaved_steps;
-  life_ = reader_.life();
+  incarnation_ = reader_.incarnation();
   follow_with_unsaved_rows(before);
 }
 
-void TableState::follow_with_unsaved_rows(const ImagePtr& before) {
+void OnDemandStorage::follow_with_unsaved_rows(const ImagePtr& before) {
   if (!unsaved_) return;
   // Rows that the files have were saved by a step that then reported an error.
-  if (!saved_ || unsaved_->life() != life_ || saved_.get()->locate(unsaved_->first_id()))
+  if (!saved_ || unsaved_->incarnation() != incarnation_ || saved_.get()->locate(unsaved_->first_id()))
     return note_unsaved_rows_saved();
   const ImagePtr& image = file_state().image;
   bool same_file = before && image && before->stamp.same_file(image->stamp);
   unsaved_->follow(saved_.schema(), same_file ? FileNow::same : before ? FileNow::replaced : FileNow::first);
 }
 
-std::unique_lock<std::mutex> TableState::look(Look how) {
+std::unique_lock<std::mutex> OnDemandStorage::look(Look how) {
   std::unique_lock guard(mutex_);
   if (!writing_ && !in_memory_) refresh(how);
   if (!saved_) throw table_does_not_exist(name_);
   return guard;
 }
 
-SnapshotPtr TableState::find_snapshot() {
+SnapshotPtr OnDemandStorage::find_snapshot() {
   std::lock_guard guard(mutex_);
   if (!writing_ && !in_memory_) refresh(Look::at_table_file);
   return visible();
 }
 
-bool TableState::surely_exists() {
+bool OnDemandStorage::surely_exists() {
   std::lock_guard guard(mutex_);
-  return saved_ && (writing_ || in_memory_ || !reader_.may_have_news());
+  return saved_ && (writing_ || in_memory_ || !reader_.may_be_stale());
 }
 
-bool TableState::is_idle() {
+bool OnDemandStorage::is_idle() {
   std::lock_guard guard(mutex_);
   return in_memory_ ? !saved_ : !unsaved_;
 }
 
-bool TableState::has_unsaved_rows() {
+bool OnDemandStorage::has_unsaved_rows() {
   std::lock_guard guard(mutex_);
   return unsaved_.has_value();
 }
 
-SnapshotPtr TableState::visible() {
+SnapshotPtr OnDemandStorage::visible() {
   if (!saved_) return nullptr;
   const SnapshotPtr& saved = saved_.get();
   if (!unsaved_) return saved;
@@ -101,55 +101,55 @@ SnapshotPtr TableState::visible() {
 
 // Ids and unsaved rows
 
-RowId TableState::take_ids(uint64_t count) {
+RowId OnDemandStorage::take_ids(uint64_t count) {
   std::atomic<uint64_t>& last_id = lock_file_.words().last_id;
-  if (life_ == lock_file_.life()) raise_to(last_id, number_of(file_state().highest_id));
+  if (incarnation_ == lock_file_.incarnation()) raise_to(last_id, number_of(file_state().highest_id));
   if (last_id > INT64_MAX - count) throw Error{ErrorKind::invalid_data, "Table '", name_, "' has run out of row ids"};
   return RowId{last_id.fetch_add(count)};
 }
 
-bool TableState::give_back_ids(RowId first, RowId last, uint64_t life) {
+bool OnDemandStorage::give_back_ids(RowId first, RowId last, uint64_t incarnation) {
   uint64_t expected = number_of(last);
-  return life == lock_file_.life() &&
+  return incarnation == lock_file_.incarnation() &&
          lock_file_.words().last_id.compare_exchange_strong(expected, number_of(first) - 1);
 }
 
-std::optional<RowId> TableState::add_unsaved(const SchemaPtr& seen, std::span<const Value> row) {
-  if (seen != saved_.schema() || (!unsaved_ && !UnsavedRows::suit(*seen))) return std::nullopt;
+std::optional<RowId> OnDemandStorage::add_unsaved(const SchemaPtr& seen, std::span<const Value> row) {
+  if (seen != saved_.schema() || (!unsaved_ && !Memtable::suit(*seen))) return std::nullopt;
   if (!in_memory_ && !lock_file_.is_shared()) return std::nullopt;
   RowId id{number_of(take_ids(1)) + 1};
-  if (!unsaved_) unsaved_.emplace(seen, life_);
+  if (!unsaved_) unsaved_.emplace(seen, incarnation_);
   unsaved_->add(id, row);
   visible_ = nullptr;
   ++unsaved_steps;
   return id;
 }
 
-bool TableState::is_due_for_auto_flush() const {
+bool OnDemandStorage::is_due_for_auto_flush() const {
   auto reaches = [](uint64_t amount, uint64_t limit) { return limit != 0 && amount >= limit; };
   return unsaved_ && (reaches(unsaved_->rows(), auto_flush.rows) || reaches(unsaved_->bytes(), auto_flush.bytes));
 }
 
-Unflushed TableState::unflushed() const {
+Unflushed OnDemandStorage::unflushed() const {
   return {unsaved_ ? unsaved_->rows() : 0, unsaved_ ? unsaved_->bytes() : 0, changed_by_id};
 }
 
 // The writers' lock
 
-std::unique_lock<std::recursive_timed_mutex> TableState::lock_in_process(Work& work) {
+std::unique_lock<std::recursive_timed_mutex> OnDemandStorage::lock_in_process(CallContext& context) {
   if (!writers_.try_lock())
-    wait_for_lock(path(), work, [&] { return writers_.try_lock_for(std::chrono::milliseconds(1)); });
+    wait_for_lock(path(), context, [&] { return writers_.try_lock_for(std::chrono::milliseconds(1)); });
   return {writers_, std::adopt_lock};
 }
 
-void TableState::lock(Work& work) {
-  auto guard = lock_in_process(work);
-  if (lock_depth_ == 0 && !in_memory_) lock_file_.lock(work);
+void OnDemandStorage::lock(CallContext& context) {
+  auto guard = lock_in_process(context);
+  if (lock_depth_ == 0 && !in_memory_) lock_file_.lock(context);
   ++lock_depth_;
   guard.release();
 }
 
-void TableState::unlock() {
+void OnDemandStorage::unlock() {
   std::lock_guard guard(writers_, std::adopt_lock);
   if (--lock_depth_ > 0) return;
   if (writing_) {
@@ -163,9 +163,9 @@ void TableState::unlock() {
 
 // Writing
 
-void TableState::prepare(Work& work) {
+void OnDemandStorage::prepare(CallContext& context) {
   if (writing_ || in_memory_) return;
-  finish_interrupted_drop(work);
+  finish_interrupted_drop(context);
   std::atomic<Activity>& activity = lock_file_.words().activity;
   // The word stands for a look at the length of every side file, which would cost more than a small change does.
   bool writer_died = activity != Activity::none;
@@ -178,75 +178,75 @@ void TableState::prepare(Work& work) {
     writing_ = true;
   }
   activity = Activity::writing;
-  if (writer_died || file_state().needs_repair()) change_files([&] { repair(writer_died, work); });
+  if (writer_died || file_state().needs_repair()) change_files([&] { repair(writer_died, context); });
 }
 
-void TableState::repair(bool writer_died, Work& work) {
+void OnDemandStorage::repair(bool writer_died, CallContext& context) {
   if (writer_died) remove_stale_temp_files(path().parent_path());
-  files_.repair(work);
+  files_.repair(context);
   move_epoch();
-  look_again();
-  if (file_state().must_fold) fold(work);
+  reload();
+  if (file_state().needs_compaction) fold(context);
 }
 
-void TableState::fold(Work& work) {
-  files_.fold(*saved(), file_state().image, work);
+void OnDemandStorage::fold(CallContext& context) {
+  files_.fold(*saved(), file_state().image, context);
   move_epoch();
-  look_again();
-  files_.repair(work);
-  look_again();
+  reload();
+  files_.repair(context);
+  reload();
 }
 
-void TableState::keep_house(Work& work) {
+void OnDemandStorage::maybe_compact(CallContext& context) {
   if (in_memory_ || !(file_state().folded_flags() || is_due_for_fold(file_state()))) return;
   try {
     change_files([&] {
-      if (!file_state().folded_flags()) return fold(work);
-      files_.repair(work);
-      look_again();
+      if (!file_state().folded_flags()) return fold(context);
+      files_.repair(context);
+      reload();
     });
   } catch (const Error&) {
   }
 }
 
-void TableState::look_again() {
+void OnDemandStorage::reload() {
   std::lock_guard guard(mutex_);
   refresh(Look::at_all_files);
 }
 
-SnapshotPtr TableState::saved() {
+SnapshotPtr OnDemandStorage::saved() {
   std::lock_guard guard(mutex_);
   return saved_.get();
 }
 
-std::vector<ChangeSet> TableState::unsaved_changes() {
+std::vector<ChangeSet> OnDemandStorage::unsaved_changes() {
   std::lock_guard guard(mutex_);
   return unsaved_ ? unsaved_->as_changes() : std::vector<ChangeSet>{};
 }
 
-void TableState::move_epoch() {
+void OnDemandStorage::move_epoch() {
   ++lock_file_.words().epoch;
   ++epoch_steps;
 }
 
-void TableState::change_files(FunctionRef<void()> steps) {
+void OnDemandStorage::change_files(FunctionRef<void()> steps) {
   try {
     steps();
   } catch (...) {
-    give_up_knowledge();
+    invalidate();
     throw;
   }
 }
 
 /// Leaves the activity as it is, so that the next writer, of whichever process, takes this one for dead.
-void TableState::give_up_knowledge() {
+void OnDemandStorage::invalidate() {
   std::lock_guard guard(mutex_);
   if (in_memory_ || !std::exchange(writing_, false)) return;
   reader_.forget();
   move_epoch();
 }
 
-void TableState::publish(std::span<Table* const> tables, FunctionRef<void()> change) {
+void OnDemandStorage::publish(std::span<Table* const> tables, FunctionRef<void()> change) {
   struct Locked {
     std::span<Table* const> tables;
     ~Locked() {
@@ -255,10 +255,10 @@ void TableState::publish(std::span<Table* const> tables, FunctionRef<void()> cha
   };
   for (Table* table : tables) table->state().mutex_.lock();
   Locked locked{tables};
-  KeptSnapshots::hand_over(tables);
+  PinnedSnapshots::hand_over(tables);
   change();
   for (Table* table : tables) {
-    TableState& state = table->state();
+    OnDemandStorage& state = table->state();
     state.move_epoch();
     if (std::exchange(state.files_changed_, false)) {
       state.refresh(Look::at_all_files);
@@ -269,7 +269,7 @@ void TableState::publish(std::span<Table* const> tables, FunctionRef<void()> cha
   }
 }
 
-void TableState::note(std::vector<ChangeSet> changes, SnapshotPtr with_them) {
+void OnDemandStorage::note(std::vector<ChangeSet> changes, SnapshotPtr with_them) {
   for (ChangeSet& change : changes) {
     if (!change.insert_ids.empty())
       file_state().highest_id = std::max(file_state().highest_id, change.insert_ids.back());
@@ -277,58 +277,58 @@ void TableState::note(std::vector<ChangeSet> changes, SnapshotPtr with_them) {
   }
   if (!with_them) return;
   auto next = std::make_shared<Snapshot>(*with_them);
-  next->life = life_;
+  next->incarnation = incarnation_;
   next->epoch = epoch() + 1;
   saved_ = LazySnapshot(std::move(next));
 }
 
-void TableState::note_new_life(uint64_t last_id) {
+void OnDemandStorage::note_new_incarnation(uint64_t last_id) {
   // Whoever takes an id without the lock reads the life first, so no id from before the reset gets the final life.
-  LockWords& words = lock_file_.words();
-  ++words.life;
+  SharedCounters& words = lock_file_.words();
+  ++words.incarnation;
   words.last_id = last_id;
   words.reserved_numbers = 0;
-  ++words.life;
-  life_ = lock_file_.life();
+  ++words.incarnation;
+  incarnation_ = lock_file_.incarnation();
   file_state().highest_id = {};
   changed_by_id = false;
   note_unsaved_rows_saved();
 }
 
-void TableState::note_unsaved_rows_saved() {
+void OnDemandStorage::note_unsaved_rows_saved() {
   unsaved_.reset();
   visible_ = visible_from_ = nullptr;
 }
 
-void TableState::forget_declared_constraints(Work& work) {
+void OnDemandStorage::forget_declared_constraints(CallContext& context) {
   std::optional<TableSchema> declared = catalog_.declared_schema(name_);
   if (!declared || !declared->has_constraints()) return;
   if (!file_state().image->footer.schema->has_constraints()) {
-    files_.write_schema(saved()->schema, work);
-    look_again();
+    files_.write_schema(saved()->schema, context);
+    reload();
   }
-  files_.sync(Durability::safe);
+  files_.sync(DurabilityLevel::safe);
   for (Column& column : declared->columns) column.constraints = {};
-  catalog_.declare_schema(name_, *declared, work);
+  catalog_.declare_schema(name_, *declared, context);
 }
 
 // Creating and dropping
 
-void TableState::finish_interrupted_drop(Work& work) {
+void OnDemandStorage::finish_interrupted_drop(CallContext& context) {
   if (in_memory_) return;
   {
     std::lock_guard guard(mutex_);
     lock_file_.attach_to_locked_file();
   }
-  if (lock_file_.words().activity == Activity::dropping) drop(work);
+  if (lock_file_.words().activity == Activity::dropping) drop(context);
 }
 
-void TableState::begin_absence() {
+void OnDemandStorage::begin_drop() {
   {
     std::lock_guard guard(mutex_);
     lock_file_.words().activity = Activity::dropping;
-    note_new_life(0);
-    lock_file_.words().first_life = lock_file_.words().life.load();
+    note_new_incarnation(0);
+    lock_file_.words().created_incarnation = lock_file_.words().incarnation.load();
     move_epoch();
     saved_ = {};
     file_state() = {.restarts = file_state().restarts + 1};
@@ -339,7 +339,7 @@ void TableState::begin_absence() {
   if (!in_memory_) change_files([&] { files_.remove_all(); });
 }
 
-void TableState::end_absence(SnapshotPtr rows) {
+void OnDemandStorage::end_absence(SnapshotPtr rows) {
   std::lock_guard guard(mutex_);
   if (rows) auto_flush = {.rows = kAutoFlushRowsOfNewTables};
   if (in_memory_ && rows) {
@@ -351,14 +351,14 @@ void TableState::end_absence(SnapshotPtr rows) {
   writing_ = false;
 }
 
-void TableState::create(Work& work, FunctionRef<SnapshotPtr()> build) {
+void OnDemandStorage::create(CallContext& context, FunctionRef<SnapshotPtr()> build) {
   SnapshotPtr rows;
   try {
-    begin_absence();
+    begin_drop();
     rows = build();
   } catch (...) {
     try {
-      drop(work);
+      drop(context);
     } catch (const Error&) {
       // The table stays absent, and whoever gets its lock next removes the rest.
     }
@@ -367,15 +367,15 @@ void TableState::create(Work& work, FunctionRef<SnapshotPtr()> build) {
   end_absence(std::move(rows));
 }
 
-void TableState::drop(Work& work) {
+void OnDemandStorage::drop(CallContext& context) {
   std::string listed = in_memory_ ? name_ : catalog_.owner_of(path()).value_or(name_);
-  begin_absence();
-  change_files([&] { catalog_.remove(listed, work); });
+  begin_drop();
+  change_files([&] { catalog_.remove(listed, context); });
   end_absence();
   if (!in_memory_) remove_stale_temp_files(path().parent_path());
 }
 
-void TableState::reset_after_fork() {
+void OnDemandStorage::reset_after_fork() {
   bool was_changing = !mutex_.try_lock();
   std::construct_at(&mutex_);
   std::construct_at(&writers_);

@@ -11,21 +11,21 @@
 #include <span>
 #include <string>
 
-#include "storage/snapshot/lazy_snapshot.h"
-#include "storage/side_files/lock_file.h"
-#include "storage/table/table.h"
 #include "storage/on_demand/table_files.h"
 #include "storage/on_demand/table_loader.h"
+#include "storage/side_files/lock_file.h"
+#include "storage/snapshot/lazy_snapshot.h"
 #include "storage/snapshot/memtable.h"
+#include "storage/table/table.h"
 
 namespace quorvane {
 
 /// Says how much a reader does to learn of changes by other processes.
 enum class Look { at_words, at_table_file, at_all_files };
 
-class TableState {
+class OnDemandStorage {
  public:
-  TableState(Catalog&, std::string name, const Path&, bool in_memory);
+  OnDemandStorage(Catalog&, std::string name, const Path&, bool in_memory);
 
   const std::string& name() const { return name_; }
   const Path& path() const { return paths_.table; }
@@ -56,7 +56,7 @@ class TableState {
   uint64_t epoch() const { return lock_file_.words().epoch; }
   /// Takes `count` ids that nobody else gets, and returns the one before them.
   RowId take_ids(uint64_t count);
-  bool give_back_ids(RowId first, RowId last, uint64_t life);
+  bool give_back_ids(RowId first, RowId last, uint64_t incarnation);
   std::optional<RowId> add_unsaved(const SchemaPtr& seen, std::span<const Value> row);
   bool is_due_for_auto_flush() const;
   Unflushed unflushed() const;
@@ -68,15 +68,15 @@ class TableState {
 
   // These take and release the writers' lock, any number of times on one thread.
 
-  void lock(Work&);
+  void lock(CallContext&);
   void unlock();
   /// Takes only its half that keeps this process's writers out.
-  [[nodiscard]] std::unique_lock<std::recursive_timed_mutex> lock_in_process(Work&);
+  [[nodiscard]] std::unique_lock<std::recursive_timed_mutex> lock_in_process(CallContext&);
 
   // These need the writers' lock.
 
   /// Brings the state up to date and mends what a dead writer has left.
-  void prepare(Work&);
+  void prepare(CallContext&);
 
   /// Returns the snapshot without the unsaved rows.
   SnapshotPtr saved();
@@ -96,37 +96,37 @@ class TableState {
 
   void note(std::vector<ChangeSet>, SnapshotPtr with_them = nullptr);
   void note_files_changed() { files_changed_ = true; }
-  void note_new_life(uint64_t last_id);
+  void note_new_incarnation(uint64_t last_id);
   void note_unsaved_rows_saved();
 
   /// Reads the files again after a step that changed no answer.
-  void look_again();
+  void reload();
   /// Brings all side files into row groups, and removes them.
-  void fold(Work&);
+  void fold(CallContext&);
   /// Removes the side files that a fold has taken in, and folds those that have grown large. It reports no error: the
   /// change before it stands, and the next writer tries again.
-  void keep_house(Work&);
+  void maybe_compact(CallContext&);
 
   /// Takes the constraints out of the table's declared schema, after it has seen to it that the footer has them.
-  void forget_declared_constraints(Work&);
+  void forget_declared_constraints(CallContext&);
 
   /// Makes the table appear when `build` has listed it and returned its rows. Until then it counts as half dropped.
-  void create(Work&, FunctionRef<SnapshotPtr()> build);
-  void drop(Work&);
-  void finish_interrupted_drop(Work&);
+  void create(CallContext&, FunctionRef<SnapshotPtr()> build);
+  void drop(CallContext&);
+  void finish_interrupted_drop(CallContext&);
 
   void reset_after_fork();
 
  private:
   void refresh(Look);
   void follow_with_unsaved_rows(const ImagePtr& before);
-  void repair(bool writer_died, Work&);
+  void repair(bool writer_died, CallContext&);
   /// Makes the table vanish for everybody, and removes its files. Until `end_absence`, whoever finds it so after a kill
   /// finishes dropping it.
-  void begin_absence();
+  void begin_drop();
   void end_absence(SnapshotPtr rows = nullptr);
   void move_epoch();
-  void give_up_knowledge();
+  void invalidate();
 
   Catalog& catalog_;
   const std::string name_;
@@ -136,7 +136,7 @@ class TableState {
 
   std::recursive_timed_mutex writers_;
   int lock_depth_ = 0;
-  TableReader reader_;
+  TableLoader reader_;
   TableFiles files_;
   bool files_changed_ = false;
 
@@ -144,8 +144,8 @@ class TableState {
   /// Says that the holder of the writers' lock has prepared the table. Setting it needs both locks.
   bool writing_ = false;
   LazySnapshot saved_;
-  uint64_t life_ = 0;
-  std::optional<UnsavedRows> unsaved_;
+  uint64_t incarnation_ = 0;
+  std::optional<Memtable> unsaved_;
   SnapshotPtr visible_;       // Is kept only while there are unsaved rows.
   SnapshotPtr visible_from_;  // Is the saved snapshot that it was made from.
 };

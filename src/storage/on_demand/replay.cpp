@@ -50,7 +50,7 @@ std::optional<Value> SideChanges::held_by(size_t position, Value&& value) {
     if (std::optional<int64_t> number = tagged_integer(value.as_bytes())) value = Value::int64(*number);
   }
   try {
-    Value held = fit(value, column);
+    Value held = coerce(value, column);
     if (is_vector(column.type)) column.dimension = held.as_bytes().size() / sizeof(float);
     return held;
   } catch (const Error&) {
@@ -102,9 +102,9 @@ ChangeSet SideChanges::finish() {
   for (size_t i = 0; i < columns_.size(); ++i) {
     Cells cells = std::move(cells_[i]);
     cells.inserted.resize(inserted_.size());
-    if (!inserted_.empty()) inserts.push_back(fit(cells.inserted, columns_[i]));
+    if (!inserted_.empty()) inserts.push_back(coerce(cells.inserted, columns_[i]));
     if (!cells.updated.empty())
-      change.updates.push_back({std::move(cells.updated_ids), static_cast<int>(i), fit(cells.updated, columns_[i])});
+      change.updates.push_back({std::move(cells.updated_ids), static_cast<int>(i), coerce(cells.updated, columns_[i])});
     if (columns_[i].dimension == given_.columns[i].dimension) continue;
     if (!grown) change.schema = grown = std::make_shared<TableSchema>(given_);
     grown->columns[i].dimension = columns_[i].dimension;
@@ -139,13 +139,13 @@ std::string encode_log_records(const LogTransaction& transaction, std::span<cons
   return log.finish();
 }
 
-LogTransaction new_log_transaction(const Work& work) {
+LogTransaction new_log_transaction(const CallContext& context) {
   static std::atomic<uint64_t> next = [] {
     after_fork([] { next = random_number(); });
     return random_number();
   }();
   uint64_t number = next++;
-  return {number ? number : next++, std::chrono::floor<std::chrono::seconds>(work.now).time_since_epoch().count()};
+  return {number ? number : next++, std::chrono::floor<std::chrono::seconds>(context.now).time_since_epoch().count()};
 }
 
 }  // namespace quorvane

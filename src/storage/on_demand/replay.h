@@ -3,12 +3,12 @@
 
 #include <vector>
 
-#include "base/function_ref.h"
 #include "base/call_context.h"
-#include "storage/snapshot/change_set.h"
+#include "base/function_ref.h"
 #include "storage/side_files/delta_file.h"
-#include "storage/side_files/wal_file.h"
 #include "storage/side_files/row_change.h"
+#include "storage/side_files/wal_file.h"
+#include "storage/snapshot/change_set.h"
 
 namespace quorvane {
 
@@ -55,6 +55,6 @@ void for_each_updated_row(const ChangeSet&, const TableSchema&, FunctionRef<void
 std::string encode_log_records(const LogTransaction&, std::span<const ChangeSet>, const TableSchema&);
 
 /// Returns a transaction with a number that no other has.
-LogTransaction new_log_transaction(const Work&);
+LogTransaction new_log_transaction(const CallContext&);
 
 }  // namespace quorvane

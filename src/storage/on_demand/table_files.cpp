@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "storage/on_demand/compaction.h"
 #include "storage/format/blob_store.h"
-#include "storage/side_files/delta_store.h"
 #include "storage/format/stale_temporaries.h"
+#include "storage/on_demand/compaction.h"
 #include "storage/on_demand/replay.h"
+#include "storage/side_files/delta_store.h"
 #include "storage/side_files/multi_table_recovery.h"
 
 namespace quorvane {
@@ -73,8 +73,8 @@ void TableFiles::append(Part part, std::string_view bytes) {
   unsynced_ |= part;
 }
 
-void TableFiles::repair(Work& work) {
-  if (state_.folded_flags()) return finish_fold(work);
+void TableFiles::repair(CallContext& context) {
+  if (state_.folded_flags()) return finish_fold(context);
   if (state_.unsettled) {
     std::string commit = encode_log_commit(*state_.unsettled);
     handle_of(log).write(state_.log.end, commit);
@@ -85,24 +85,25 @@ void TableFiles::repair(Work& work) {
   if (state_.delta.size > state_.delta.end) handle_of(delta).resize(state_.delta.end);
 }
 
-ImagePtr TableFiles::create(const Snapshot& rows, Work& work) {
+ImagePtr TableFiles::create(const Snapshot& rows, CallContext& context) {
   for (const Path* side_file : {&paths_.delta, &paths_.log, &paths_.store}) remove_if_exists(*side_file);
-  WriteOptions options{.exclusive = true, .sync = sync_before_naming(false, work)};
-  ImagePtr image = quorvane::rewrite(rows, keep_columns(*rows.schema), paths_.table, options, work);
+  WriteOptions options{.exclusive = true, .sync = sync_before_naming(false, context)};
+  ImagePtr image = quorvane::rewrite(rows, keep_columns(*rows.schema), paths_.table, options, context);
   if (options.sync == Sync::no) unsynced_ |= table | directory;
   return image;
 }
 
-void TableFiles::write_beside(Route route, std::span<const ChangeSet> changes, const TableSchema& schema, Work& work) {
+void TableFiles::write_beside(WriteTarget route, std::span<const ChangeSet> changes, const TableSchema& schema,
+                              CallContext& context) {
   const ChangeSet& first = changes[0];
-  if (route == Route::delta_store) return replace_delta_store(changes, schema, work);
-  if (route == Route::delta) {
+  if (route == WriteTarget::delta_store) return replace_delta_store(changes, schema, context);
+  if (route == WriteTarget::delta) {
     append(delta, encode_delta_record(first.insert_ids, *first.inserts, schema));
     state_.delta_columns = schema.columns.size();
     return;
   }
-  LogTransaction transaction = new_log_transaction(work);
-  append(log, route == Route::log_batch
+  LogTransaction transaction = new_log_transaction(context);
+  append(log, route == WriteTarget::log_batch
                   ? encode_log_batch(first.insert_ids[0], *first.inserts, schema, transaction.seconds)
                   : encode_log_records(transaction, changes, schema).append(encode_log_commit(transaction)));
   state_.log_has_updates |= has_updates(changes);
@@ -117,7 +118,8 @@ void TableFiles::prepare(const LogTransaction& transaction, std::span<const Chan
 
 void TableFiles::commit(const LogTransaction& transaction) { append(log, encode_log_commit(transaction)); }
 
-void TableFiles::replace_delta_store(std::span<const ChangeSet> changes, const TableSchema& schema, Work& work) {
+void TableFiles::replace_delta_store(std::span<const ChangeSet> changes, const TableSchema& schema,
+                                     CallContext& context) {
   DeltaStoreEncoder store(state_.store ? read_file(paths_.store).value_or("") : "");
   for (const ChangeSet& change : changes) {
     for_each_updated_row(change, schema, [&](auto& row) { store.add_update(row); });
@@ -126,7 +128,7 @@ void TableFiles::replace_delta_store(std::span<const ChangeSet> changes, const T
 
   TemporaryFile file(paths_.store);
   store.write(file.file());
-  if (state_.store || work.durability != Durability::fast) file.file().sync();
+  if (state_.store || context.durability != DurabilityLevel::fast) file.file().sync();
   FileStamp stamp = file.file().stamp();
   file.replace_target(Sync::no);
   state_.store = stamp;
@@ -140,51 +142,51 @@ uint32_t TableFiles::flags_for_fold() const {
   return flags;
 }
 
-Sync TableFiles::sync_before_naming(bool replaces_files, const Work& work) {
-  if (replaces_files || work.durability != Durability::fast) return Sync::yes;
+Sync TableFiles::sync_before_naming(bool replaces_files, const CallContext& context) {
+  if (replaces_files || context.durability != DurabilityLevel::fast) return Sync::yes;
   unsynced_ |= blobs;
   return Sync::no;
 }
 
-ImagePtr TableFiles::write_groups_ahead(const Snapshot& rows, const ImagePtr& image, Work& work) {
-  Sync sync = sync_before_naming(flags_for_fold() & ~kCodecFlags, work);
-  StagedChange file(image, sync, work);
-  quorvane::fold(rows, *image, file, sync, work);
+ImagePtr TableFiles::write_groups_ahead(const Snapshot& rows, const ImagePtr& image, CallContext& context) {
+  Sync sync = sync_before_naming(flags_for_fold() & ~kCodecFlags, context);
+  StagedChange file(image, sync, context);
+  quorvane::fold(rows, *image, file, sync, context);
   return file.unpublished();
 }
 
-void TableFiles::fold(const Snapshot& rows, const ImagePtr& image, Work& work) {
-  if (is_mostly_dead_after_fold(rows, *image)) return rewrite(rows, keep_columns(*rows.schema), work);
+void TableFiles::fold(const Snapshot& rows, const ImagePtr& image, CallContext& context) {
+  if (is_mostly_dead_after_fold(rows, *image)) return rewrite(rows, keep_columns(*rows.schema), context);
   if (state_.log_has_spanning) settle_other_tables(paths_.table);
   uint32_t flags = flags_for_fold();
-  Sync sync = sync_before_naming(flags & ~kCodecFlags, work);
-  StagedChange file(image, sync, work);
-  quorvane::fold(rows, *image, file, sync, work);
+  Sync sync = sync_before_naming(flags & ~kCodecFlags, context);
+  StagedChange file(image, sync, context);
+  quorvane::fold(rows, *image, file, sync, context);
   file.add({.flags = flags});
   file.publish();
   unsynced_ |= table;
 }
 
-void TableFiles::rewrite(const Snapshot& rows, const SchemaChange& columns, Work& work) {
+void TableFiles::rewrite(const Snapshot& rows, const SchemaChange& columns, CallContext& context) {
   if (state_.log_has_spanning) settle_other_tables(paths_.table);
   remove_stale_temp_files(paths_.table.parent_path());
   WriteOptions options{.flags = flags_for_fold(), .sync = Sync::yes};
   if (state_.image) options.created_secs = state_.image->header.created_secs;
-  quorvane::rewrite(rows, columns, paths_.table, options, work);
+  quorvane::rewrite(rows, columns, paths_.table, options, context);
 }
 
-void TableFiles::write_schema(SchemaPtr schema, Work& work) {
-  publish(state_.image, {.schema = std::move(schema)}, sync_before_naming(false, work), work);
+void TableFiles::write_schema(SchemaPtr schema, CallContext& context) {
+  publish(state_.image, {.schema = std::move(schema)}, sync_before_naming(false, context), context);
   unsynced_ |= table;
 }
 
-void TableFiles::write_codec(BlockCodec codec, Work& work) {
+void TableFiles::write_codec(BlockCodec codec, CallContext& context) {
   uint32_t flags = (state_.image->header.flags & ~kCodecFlags) | static_cast<uint32_t>(codec);
-  publish(state_.image, {.flags = flags}, Sync::no, work);
+  publish(state_.image, {.flags = flags}, Sync::no, context);
   unsynced_ |= table;
 }
 
-void TableFiles::finish_fold(Work& work) {
+void TableFiles::finish_fold(CallContext& context) {
   close_handles();
   uint32_t folded = state_.folded_flags();
   sync_if_exists(paths_.table);
@@ -196,7 +198,7 @@ void TableFiles::finish_fold(Work& work) {
   }
   // Files that came back after a power cut would count again once the flags are gone.
   sync_directory_of(paths_.table);
-  publish(state_.image, {.flags = state_.image->header.flags & ~folded}, Sync::no, work);
+  publish(state_.image, {.flags = state_.image->header.flags & ~folded}, Sync::no, context);
   unsynced_ |= table;
 }
 
@@ -212,9 +214,9 @@ void TableFiles::remove_all() {
   remove_side_files(paths_.table);
 }
 
-void TableFiles::sync(Durability level) {
-  if (level == Durability::max) sync_parts(~blobs);
-  if (level == Durability::safe) sync_parts(table | directory | listing);
+void TableFiles::sync(DurabilityLevel level) {
+  if (level == DurabilityLevel::max) sync_parts(~blobs);
+  if (level == DurabilityLevel::safe) sync_parts(table | directory | listing);
 }
 
 void TableFiles::sync_all() { sync_parts(~0u); }

@@ -9,9 +9,9 @@
 #include <span>
 #include <vector>
 
+#include "storage/on_demand/table_loader.h"
 #include "storage/on_demand/write_target.h"
 #include "storage/snapshot/schema_change.h"
-#include "storage/on_demand/table_loader.h"
 
 namespace quorvane {
 
@@ -20,13 +20,13 @@ class TableFiles {
   TableFiles(const TablePaths& paths, FileState& state, std::vector<Path> catalog_files);
 
   /// Cuts torn ends, closes a decided transaction, and finishes a fold that has got as far as its header.
-  void repair(Work&);
+  void repair(CallContext&);
 
   /// Writes the table file, with all that the snapshot shows, where there is none.
-  ImagePtr create(const Snapshot&, Work&);
+  ImagePtr create(const Snapshot&, CallContext&);
 
   /// Writes changes that go to a side file.
-  void write_beside(Route, std::span<const ChangeSet>, const TableSchema&, Work&);
+  void write_beside(WriteTarget, std::span<const ChangeSet>, const TableSchema&, CallContext&);
 
   /// Writes the changes of a transaction that spans tables, and later its Commit.
   void prepare(const LogTransaction&, std::span<const ChangeSet>, const TableSchema&);
@@ -34,17 +34,17 @@ class TableFiles {
 
   /// Writes groups for all that the snapshot shows beyond `image`, and returns an image of them. Nothing names them
   /// yet.
-  ImagePtr write_groups_ahead(const Snapshot&, const ImagePtr&, Work&);
+  ImagePtr write_groups_ahead(const Snapshot&, const ImagePtr&, CallContext&);
 
   /// Makes the table file hold all that the snapshot shows, which stands on `image`.
-  void fold(const Snapshot&, const ImagePtr&, Work&);
+  void fold(const Snapshot&, const ImagePtr&, CallContext&);
 
   /// Puts a new file with the rows of the snapshot in the place of the table file and its side files.
-  void rewrite(const Snapshot&, const SchemaChange&, Work&);
+  void rewrite(const Snapshot&, const SchemaChange&, CallContext&);
 
   /// Changes the footer's schema, or the header's codec, and nothing else.
-  void write_schema(SchemaPtr, Work&);
-  void write_codec(BlockCodec, Work&);
+  void write_schema(SchemaPtr, CallContext&);
+  void write_codec(BlockCodec, CallContext&);
 
   /// Removes all files but the lock file.
   void remove_all();
@@ -52,7 +52,7 @@ class TableFiles {
   // Any thread may call these, without the lock.
 
   /// Puts on stable storage what the level asks for before a call returns.
-  void sync(Durability);
+  void sync(DurabilityLevel);
   void sync_all();
 
   void reset_after_fork() { std::construct_at(&syncing_); }
@@ -64,10 +64,10 @@ class TableFiles {
   void append(Part, std::string_view bytes);
   File& handle_of(Part);
   void close_handles();
-  void replace_delta_store(std::span<const ChangeSet>, const TableSchema&, Work&);
-  void finish_fold(Work&);
+  void replace_delta_store(std::span<const ChangeSet>, const TableSchema&, CallContext&);
+  void finish_fold(CallContext&);
   uint32_t flags_for_fold() const;
-  Sync sync_before_naming(bool replaces_files, const Work&);
+  Sync sync_before_naming(bool replaces_files, const CallContext&);
   void sync_parts(unsigned parts);
 
   const TablePaths& paths_;

@@ -6,14 +6,14 @@
 #include "base/bytes.h"
 #include "base/error.h"
 #include "storage/catalog/catalog.h"
-#include "storage/side_files/delta_store.h"
 #include "storage/on_demand/replay.h"
+#include "storage/side_files/delta_store.h"
 #include "storage/side_files/multi_table_recovery.h"
 
 namespace quorvane {
 
 /// Holds the bytes that one look has read, and the state that they lead to.
-struct TableReader::Reading {
+struct TableLoader::Reading {
   bool from_start;
   FileState state;
   std::string store = {};
@@ -75,7 +75,7 @@ bool read_log(std::string_view bytes, const TablePaths& paths, FileState& state,
     std::optional<LogHeader> header = parse_log_header(bytes);
     if (!header) return true;
     state.log_header = *header;
-    state.must_fold |= !header->has_checksums || !header->owns_rows;
+    state.needs_compaction |= !header->has_checksums || !header->owns_rows;
     state.log.end = kLogHeaderSize;
     bytes.remove_prefix(kLogHeaderSize);
   }
@@ -113,29 +113,30 @@ Snapshot snapshot_of(const TableImage& image) {
   return table;
 }
 
-bool TableReader::Mark::same_groups(const Mark& other) const {
+bool TableLoader::FileVersion::same_groups(const FileVersion& other) const {
   bool same_file = table && other.table ? table->same_file(*other.table) : table == other.table;
-  return life == other.life && dropping == other.dropping && same_file && header == other.header;
+  return incarnation == other.incarnation && dropping == other.dropping && same_file && header == other.header;
 }
 
-bool TableReader::words_have_moved() const {
-  const LockWords& words = lock_.words();
-  return !mark_ || words.epoch != mark_->epoch || lock_.life() != mark_->life ||
+bool TableLoader::words_have_moved() const {
+  const SharedCounters& words = lock_.words();
+  return !mark_ || words.epoch != mark_->epoch || lock_.incarnation() != mark_->incarnation ||
          (words.activity == Activity::dropping) != mark_->dropping;
 }
 
-bool TableReader::may_have_news() const {
+bool TableLoader::may_be_stale() const {
   if (words_have_moved() || !lock_.is_shared() || file_stamp(paths_.table) != mark_->table) return true;
   return !mark_->table && !lock_.is_attached();
 }
 
-void TableReader::note_epoch(uint64_t epoch) {
+void TableLoader::note_epoch(uint64_t epoch) {
   if (mark_) mark_->epoch = epoch;
 }
 
-TableReader::Mark TableReader::take_mark() {
-  const LockWords& words = lock_.words();
-  Mark mark{words.epoch, lock_.life(), words.activity == Activity::dropping, file_stamp(paths_.table), {}};
+TableLoader::FileVersion TableLoader::take_mark() {
+  const SharedCounters& words = lock_.words();
+  FileVersion mark{
+      words.epoch, lock_.incarnation(), words.activity == Activity::dropping, file_stamp(paths_.table), {}};
   if (!mark.table || !file_ || !mark.table->same_file(file_identity_)) {
     file_ = File::open_if_exists(paths_.table, File::Mode::read);
     mark.table = file_ ? std::optional(file_identity_ = file_->stamp()) : std::nullopt;
@@ -146,13 +147,13 @@ TableReader::Mark TableReader::take_mark() {
   return mark;
 }
 
-void TableReader::look(LazySnapshot& table) {
+void TableLoader::look(LazySnapshot& table) {
   for (int tries = 0;; ++tries) {
     lock_.try_to_attach();
     // A writer that keeps the lock for long lets the files stand still, so there is never a need to wait for it.
     std::optional<File> no_writers = tries >= kTriesWithoutLock ? lock_.try_to_keep_writers_out() : std::nullopt;
     bool at_last = no_writers || tries >= 2 * kTriesWithoutLock;
-    Mark mark = take_mark();
+    FileVersion mark = take_mark();
     std::optional<Reading> reading;
     try {
       reading = read(mark, at_last);
@@ -166,7 +167,7 @@ void TableReader::look(LazySnapshot& table) {
   }
 }
 
-TableReader::Reading TableReader::read(const Mark& mark, bool at_last) {
+TableLoader::Reading TableLoader::read(const FileVersion& mark, bool at_last) {
   if (mark.dropping || !mark.table) return {!mark_ || !mark.same_state(*mark_), {}};
   if (mark_ && mark.same_groups(*mark_)) {
     Reading reading{false, state_};
@@ -181,13 +182,13 @@ TableReader::Reading TableReader::read(const Mark& mark, bool at_last) {
     if (!at_last || error.kind() != ErrorKind::invalid_data || !footer_is_missing(*file_)) throw;
     reading.state.image = open_at_last_whole_footer(paths_.table);
     if (!reading.state.image || reading.state.image->header.live_rows == 0) throw;
-    reading.state.must_fold = true;
+    reading.state.needs_compaction = true;
   }
   read_side_files(reading);
   return reading;
 }
 
-void TableReader::read_side_files(Reading& reading) const {
+void TableLoader::read_side_files(Reading& reading) const {
   FileState& state = reading.state;
   bool log_counts = !(state.folded_flags() & kLogFoldedFlag);
   std::optional<FileStamp> store = log_counts ? file_stamp(paths_.store) : std::nullopt;
@@ -198,7 +199,7 @@ void TableReader::read_side_files(Reading& reading) const {
                    (state.log_header.owns_rows || (log_size == state.log.size && delta_size == state.delta.size));
   if (!reading.from_start && !only_grew) {
     reading.from_start = true;
-    state = {.image = state.image, .must_fold = state.must_fold};
+    state = {.image = state.image, .needs_compaction = state.needs_compaction};
   }
   if (reading.from_start && store) reading.store = read_file(paths_.store).value_or("");
   state.store = store;
@@ -208,7 +209,7 @@ void TableReader::read_side_files(Reading& reading) const {
   reading.log = read_from(paths_.log, state.log);
 }
 
-std::optional<Snapshot> TableReader::start_of(Reading& reading) const {
+std::optional<Snapshot> TableLoader::start_of(Reading& reading) const {
   const ImagePtr& image = reading.state.image;
   std::optional<std::string> owner = catalog_.owner_of(paths_.table);
   bool named_exactly = image && paths_.table.filename() == concat(name_, kTableExtension);
@@ -229,7 +230,7 @@ std::optional<Snapshot> TableReader::start_of(Reading& reading) const {
   return table;
 }
 
-bool TableReader::take_in(Reading& reading, const Mark& mark, LazySnapshot& table) {
+bool TableLoader::take_in(Reading& reading, const FileVersion& mark, LazySnapshot& table) {
   FileState& state = reading.state;
   std::optional<Snapshot> start = reading.from_start && !mark.dropping ? start_of(reading) : std::nullopt;
   if (reading.from_start && !take_mark().same_groups(mark)) return false;  // The catalog was read later than the rest.
@@ -243,12 +244,12 @@ bool TableReader::take_in(Reading& reading, const Mark& mark, LazySnapshot& tabl
     if (!read_log(reading.log, paths_, state, changes)) return false;
     state.highest_id = std::max(state.highest_id, changes.highest_inserted());
     // A row that got such an id later would be struck by it.
-    state.must_fold |= changes.highest_named() > state.highest_id;
+    state.needs_compaction |= changes.highest_named() > state.highest_id;
     change = changes.finish();
   }
 
   if (start) {
-    start->life = mark.life;
+    start->incarnation = mark.incarnation;
     start->epoch = mark.epoch;
   }
   if (reading.from_start) table = start ? LazySnapshot(std::make_shared<Snapshot>(*std::move(start))) : LazySnapshot();

@@ -8,11 +8,11 @@
 #include <optional>
 #include <string>
 
-#include "storage/side_files/wal_file.h"
 #include "storage/format/table_image.h"
-#include "storage/snapshot/lazy_snapshot.h"
 #include "storage/side_files/lock_file.h"
 #include "storage/side_files/table_paths.h"
+#include "storage/side_files/wal_file.h"
+#include "storage/snapshot/lazy_snapshot.h"
 
 namespace quorvane {
 
@@ -36,25 +36,25 @@ struct FileState {
   /// Is a transaction at the end of the log that has taken effect, since another log has its Commit.
   std::optional<LogTransaction> unsettled;
   /// Says that nothing may be added to the files as they are.
-  bool must_fold = false;
+  bool needs_compaction = false;
   RowId highest_id = {};
   uint64_t restarts = 0;  // Moves whenever the side files may be others than before.
 
   uint32_t folded_flags() const { return image ? image->header.flags & (kDeltaFoldedFlag | kLogFoldedFlag) : 0; }
   bool needs_repair() const {
-    return folded_flags() || unsettled || must_fold || delta.size > delta.end || log.size > log.end;
+    return folded_flags() || unsettled || needs_compaction || delta.size > delta.end || log.size > log.end;
   }
 };
 
-class TableReader {
+class TableLoader {
  public:
-  TableReader(Catalog& catalog, const std::string& name, const TablePaths& paths, LockFile& lock)
+  TableLoader(Catalog& catalog, const std::string& name, const TablePaths& paths, LockFile& lock)
       : catalog_(catalog), name_(name), paths_(paths), lock_(lock) {}
 
   /// Tells from the shared words alone, without a system call, whether a look would find news.
   bool words_have_moved() const;
   /// Also notices a table file that was replaced and a directory that was made anew.
-  bool may_have_news() const;
+  bool may_be_stale() const;
 
   /// Brings `table` up to date, and empties it if there is no such table. After an error nothing has changed.
   void look(LazySnapshot& table);
@@ -65,27 +65,27 @@ class TableReader {
   /// Gives the state for the holder of the lock to move on, as it writes.
   FileState& state() { return state_; }
   void note_epoch(uint64_t epoch);
-  uint64_t life() const { return mark_ ? mark_->life : 0; }
+  uint64_t incarnation() const { return mark_ ? mark_->incarnation : 0; }
 
  private:
   /// Is what must stand still while the files are read.
-  struct Mark {
+  struct FileVersion {
     uint64_t epoch;
-    uint64_t life;
+    uint64_t incarnation;
     bool dropping;
     std::optional<FileStamp> table;
     std::string header;
 
-    bool same_groups(const Mark&) const;
-    bool same_state(const Mark& other) const { return epoch == other.epoch && same_groups(other); }
+    bool same_groups(const FileVersion&) const;
+    bool same_state(const FileVersion& other) const { return epoch == other.epoch && same_groups(other); }
   };
   struct Reading;
 
-  Mark take_mark();
-  Reading read(const Mark&, bool at_last);
+  FileVersion take_mark();
+  Reading read(const FileVersion&, bool at_last);
   void read_side_files(Reading&) const;
   std::optional<Snapshot> start_of(Reading&) const;
-  bool take_in(Reading&, const Mark&, LazySnapshot& table);
+  bool take_in(Reading&, const FileVersion&, LazySnapshot& table);
 
   Catalog& catalog_;
   const std::string& name_;
@@ -93,7 +93,7 @@ class TableReader {
   LockFile& lock_;
   std::optional<File> file_;
   FileStamp file_identity_;
-  std::optional<Mark> mark_;
+  std::optional<FileVersion> mark_;
   FileState state_;
 };
 

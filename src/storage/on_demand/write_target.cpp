@@ -76,17 +76,17 @@ Measure measure(std::span<const ChangeSet> changes, const TableSchema& schema) {
   return size;
 }
 
-std::optional<Route> route_of_plain_rows(const ChangeSet& change, const TableSchema& schema, const FileState& files,
-                                         Durability durability) {
+std::optional<WriteTarget> route_of_plain_rows(const ChangeSet& change, const TableSchema& schema,
+                                               const FileState& files, DurabilityLevel durability) {
   if (!change.inserts || change.names_rows()) return std::nullopt;
   const arrow::RecordBatch& rows = *change.inserts;
   const RowIds& ids = change.insert_ids;
   if (rows.num_columns() != std::ssize(schema.columns) || !are_plain_rows(rows, schema)) return std::nullopt;
   if (files.delta.end > 0 && files.delta_columns != schema.columns.size()) return std::nullopt;
-  if (bytes_in(rows) + ids.size() * sizeof(RowId) > kLargestSmallChange) return Route::groups;
-  if (durability == Durability::fast || ids.size() == 1) return Route::delta;
+  if (bytes_in(rows) + ids.size() * sizeof(RowId) > kLargestSmallChange) return WriteTarget::groups;
+  if (durability == DurabilityLevel::fast || ids.size() == 1) return WriteTarget::delta;
   bool consecutive = number_of(ids.back()) - number_of(ids[0]) == ids.size() - 1;
-  return consecutive ? std::optional(Route::log_batch) : std::nullopt;
+  return consecutive ? std::optional(WriteTarget::log_batch) : std::nullopt;
 }
 
 /// Counts the live rows of the segments in which there are updates or deletions.
@@ -108,22 +108,23 @@ uint64_t rows_around(std::span<const ChangeSet> changes, const Snapshot& table) 
 
 }  // namespace
 
-Route choose_route(std::span<const ChangeSet> changes, const TableSchema& schema, const FileState& files,
-                   Durability durability, FunctionRef<SnapshotPtr()> before) {
+WriteTarget choose_write_target(std::span<const ChangeSet> changes, const TableSchema& schema, const FileState& files,
+                                DurabilityLevel durability, FunctionRef<SnapshotPtr()> before) {
   if (changes.size() == 1)
-    if (std::optional<Route> route = route_of_plain_rows(changes[0], schema, files, durability)) return *route;
+    if (std::optional<WriteTarget> route = route_of_plain_rows(changes[0], schema, files, durability)) return *route;
 
   Measure size = measure(changes, schema);
-  if (size.large_blob) return Route::groups;
-  if (size.log_bytes <= kLargestSmallChange) return Route::log;
-  if (size.inserted > 0) return Route::groups;
-  if (files.image && is_mostly_deleted(*before(), *files.image, size.deleted)) return Route::groups;
+  if (size.large_blob) return WriteTarget::groups;
+  if (size.log_bytes <= kLargestSmallChange) return WriteTarget::log;
+  if (size.inserted > 0) return WriteTarget::groups;
+  if (files.image && is_mostly_deleted(*before(), *files.image, size.deleted)) return WriteTarget::groups;
   // Where fewer rows stay than go, writing those is less work than a store that is written anew each time.
-  if (size.updated == 0) return rows_around(changes, *before()) < 2 * size.deleted ? Route::groups : Route::delta_store;
+  if (size.updated == 0)
+    return rows_around(changes, *before()) < 2 * size.deleted ? WriteTarget::groups : WriteTarget::delta_store;
   if (size.update_bytes >= log_fold_mark(files) || size.updated >= rows_around(changes, *before()) / 10)
-    return Route::groups;
+    return WriteTarget::groups;
   // The log is laid over the store, so an older update in the log would hide a newer one in the store.
-  return files.log_has_updates ? Route::log : Route::delta_store;
+  return files.log_has_updates ? WriteTarget::log : WriteTarget::delta_store;
 }
 
 bool is_due_for_fold(const FileState& files) {

@@ -3,14 +3,14 @@
 
 #include <span>
 
-#include "storage/snapshot/change_set.h"
 #include "storage/on_demand/table_loader.h"
+#include "storage/snapshot/change_set.h"
 
 namespace quorvane {
 
 inline constexpr uint64_t kLargestSmallChange = 1 << 20;
 
-enum class Route {
+enum class WriteTarget {
   delta,        // One record of plain rows.
   log_batch,    // The same with a checksum.
   log,          // A transaction of its own.
@@ -19,8 +19,8 @@ enum class Route {
 };
 
 /// Chooses for conformed changes that add no column. `before` gives the table without them, if that is needed.
-Route choose_route(std::span<const ChangeSet>, const TableSchema&, const FileState&, Durability,
-                   FunctionRef<SnapshotPtr()> before);
+WriteTarget choose_write_target(std::span<const ChangeSet>, const TableSchema&, const FileState&, DurabilityLevel,
+                                FunctionRef<SnapshotPtr()> before);
 
 /// Tells whether the side files have grown to where they are folded.
 bool is_due_for_fold(const FileState&);

@@ -19,7 +19,7 @@ template <class T>
 using Block = std::array<T, kFilterBlockRows>;
 
 /// Is how a chunk answers for a block: it sets the bits of accepted values. Only those of the `open` rows count.
-using Accept = std::function<void(const Rows& block, const BlockBits& open, BlockBits& accepted)>;
+using Accept = std::function<void(const RowSelection& block, const BlockBits& open, BlockBits& accepted)>;
 
 /// Writes test(values[i]) to bit i. Each lane of a vector register collects bits in a word as wide as its value, so
 /// nothing has to be narrowed.
@@ -89,10 +89,10 @@ struct Numbers {
 
   bool is_empty() const { return !(low <= high); }
   /// Judges the numbers from `min` to `max`.
-  Verdict judge(T min, T max) const {
-    if (max < low || min > high) return Verdict::none;
-    if (listed.empty()) return low <= min && max <= high ? Verdict::all : Verdict::some;
-    return *std::ranges::lower_bound(listed, min) > max ? Verdict::none : Verdict::some;
+  ZoneMatch judge(T min, T max) const {
+    if (max < low || min > high) return ZoneMatch::none;
+    if (listed.empty()) return low <= min && max <= high ? ZoneMatch::all : ZoneMatch::some;
+    return *std::ranges::lower_bound(listed, min) > max ? ZoneMatch::none : ZoneMatch::some;
   }
 
   T low = kLowest;
@@ -166,31 +166,33 @@ bool holds_null(SegmentReader& reader, int column) {
 
 // For each kind of accepted values, `judge` says what zones know of a segment, and `accept_on` how to test a chunk.
 
-Verdict judge(AnyValue, SegmentReader&, int) { return Verdict::all; }
-Verdict judge(const TextPredicate auto&, SegmentReader&, int) { return Verdict::some; }
+ZoneMatch judge(AnyValue, SegmentReader&, int) { return ZoneMatch::all; }
+ZoneMatch judge(const TextPredicate auto&, SegmentReader&, int) { return ZoneMatch::some; }
 
-Verdict judge(const Numbers<int64_t>& numbers, SegmentReader& reader, int column) {
-  if (numbers.is_empty()) return Verdict::none;
-  const Zone* zone = reader.view().segment->zone(column);
-  return zone && !zone->is_float ? numbers.judge(zone->min, zone->max) : Verdict::some;
+ZoneMatch judge(const Numbers<int64_t>& numbers, SegmentReader& reader, int column) {
+  if (numbers.is_empty()) return ZoneMatch::none;
+  const ZoneMap* zone = reader.view().segment->zone(column);
+  return zone && !zone->is_float ? numbers.judge(zone->min, zone->max) : ZoneMatch::some;
 }
 
-Verdict judge(const Numbers<double>& numbers, SegmentReader& reader, int column) {
-  if (numbers.is_empty()) return Verdict::none;
-  const Zone* zone = reader.view().segment->zone(column);
-  const Verdict verdict = zone && zone->is_float ? numbers.judge(zone->float_min(), zone->float_max()) : Verdict::some;
-  return verdict == Verdict::all && holds_nan(reader, column) ? Verdict::some : verdict;
+ZoneMatch judge(const Numbers<double>& numbers, SegmentReader& reader, int column) {
+  if (numbers.is_empty()) return ZoneMatch::none;
+  const ZoneMap* zone = reader.view().segment->zone(column);
+  const ZoneMatch verdict =
+      zone && zone->is_float ? numbers.judge(zone->float_min(), zone->float_max()) : ZoneMatch::some;
+  return verdict == ZoneMatch::all && holds_nan(reader, column) ? ZoneMatch::some : verdict;
 }
 
 Accept accept_all_or_none(bool all) {
-  return [all](const Rows&, const BlockBits& open, BlockBits& accepted) { accepted = all ? open : BlockBits{}; };
+  return
+      [all](const RowSelection&, const BlockBits& open, BlockBits& accepted) { accepted = all ? open : BlockBits{}; };
 }
 
 Accept accept_on(AnyValue, const Chunk&) { return accept_all_or_none(true); }
 
 template <class T>
 Accept accept_decoded(const Numbers<T>& numbers, const Chunk& chunk) {
-  return [&](const Rows& block, const BlockBits&, BlockBits& accepted) {
+  return [&](const RowSelection& block, const BlockBits&, BlockBits& accepted) {
     Block<T> values;
     chunk.read(block, values.data());
     if (numbers.listed.empty())
@@ -202,7 +204,7 @@ Accept accept_decoded(const Numbers<T>& numbers, const Chunk& chunk) {
 }
 
 Accept accept_booleans(bool accepts_false, bool accepts_true, const Chunk& chunk) {
-  return [=, &chunk](const Rows& block, const BlockBits&, BlockBits& accepted) {
+  return [=, &chunk](const RowSelection& block, const BlockBits&, BlockBits& accepted) {
     chunk.read_booleans(block, accepted.data());
     for (uint64_t& word : accepted) word = (accepts_true ? word : 0) | (accepts_false ? ~word : 0);
   };
@@ -213,7 +215,7 @@ Accept accept_differences(const Numbers<int64_t>& numbers, const Chunk& chunk) {
   const __int128 low = std::max<__int128>(__int128{numbers.low} - chunk.layout().base, 0);
   const __int128 high = std::min<__int128>(__int128{numbers.high} - chunk.layout().base, UINT32_MAX);
   if (low > high) return accept_all_or_none(false);
-  return [=, &chunk](const Rows& block, const BlockBits&, BlockBits& accepted) {
+  return [=, &chunk](const RowSelection& block, const BlockBits&, BlockBits& accepted) {
     Block<uint32_t> differences;
     chunk.read_differences(block, differences.data());
     mark_within(differences.data(), block.count, uint32_t(low), uint32_t(high), accepted.data());
@@ -224,8 +226,8 @@ Accept accept_on(const Numbers<int64_t>& numbers, const Chunk& chunk) {
   const ChunkLayout& layout = chunk.layout();
   if (numbers.is_empty()) return accept_all_or_none(false);
   if (layout.physical == PhysicalType::boolean)
-    return accept_booleans(numbers.judge(0, 0) != Verdict::none, numbers.judge(1, 1) != Verdict::none, chunk);
-  if (layout.encoding == Encoding::bit_packed && layout.width <= 32 && numbers.listed.empty())
+    return accept_booleans(numbers.judge(0, 0) != ZoneMatch::none, numbers.judge(1, 1) != ZoneMatch::none, chunk);
+  if (layout.encoding == ChunkForm::bit_packed && layout.width <= 32 && numbers.listed.empty())
     return accept_differences(numbers, chunk);
   return accept_decoded(numbers, chunk);
 }
@@ -243,7 +245,7 @@ Accept accept_codes(FunctionRef<bool(std::string_view)> accepts, const Chunk& ch
     ++count;
   }
   if (count == 0) return accept_all_or_none(false);
-  return [=, &chunk, matches = std::move(matches)](const Rows& block, const BlockBits&, BlockBits& accepted) {
+  return [=, &chunk, matches = std::move(matches)](const RowSelection& block, const BlockBits&, BlockBits& accepted) {
     Block<uint32_t> codes;
     chunk.read_codes(block, codes.data());
     if (last - first + 1 == count) return mark_within(codes.data(), block.count, first, last, accepted.data());
@@ -252,8 +254,8 @@ Accept accept_codes(FunctionRef<bool(std::string_view)> accepts, const Chunk& ch
 }
 
 Accept accept_on(const TextPredicate auto& accepts, const Chunk& chunk) {
-  if (chunk.encoding() == Encoding::dictionary) return accept_codes(accepts, chunk);
-  return [&](const Rows& block, const BlockBits& open, BlockBits& accepted) {
+  if (chunk.encoding() == ChunkForm::dictionary) return accept_codes(accepts, chunk);
+  return [&](const RowSelection& block, const BlockBits& open, BlockBits& accepted) {
     for_each_set_bit(open.data(), block.count, [&](size_t i) {
       if (accepts(chunk.text(block[i]))) set_bit(accepted.data(), i);
     });
@@ -281,7 +283,7 @@ auto prepared(const OneOf<std::string>& list) {
 template <class Values>
 class Test {
  public:
-  Test(const ColumnTest& test, Values values)
+  Test(const ColumnPredicate& test, Values values)
       : column_(test.column), negated_(test.negated), null_passes_(test.null_passes), values_(std::move(values)) {}
 
   SegmentFilter operator()(SegmentReader& reader) const {
@@ -292,19 +294,20 @@ class Test {
 
  private:
   SegmentFilter on_stored_values(SegmentReader& reader) const {
-    const Verdict verdict = judge(values_, reader, column_);
-    if (verdict != Verdict::some) {
-      const bool values_pass = (verdict == Verdict::all) != negated_;
+    const ZoneMatch verdict = judge(values_, reader, column_);
+    if (verdict != ZoneMatch::some) {
+      const bool values_pass = (verdict == ZoneMatch::all) != negated_;
       if (values_pass == null_passes_ || !holds_null(reader, column_))
-        return {values_pass ? Verdict::all : Verdict::none};
+        return {values_pass ? ZoneMatch::all : ZoneMatch::none};
     }
     return on_chunk(reader.chunk(column_), verdict);
   }
 
-  SegmentFilter on_chunk(ChunkPtr chunk, Verdict verdict) const {
-    if (chunk->encoding() == Encoding::absent) return {null_passes_ ? Verdict::all : Verdict::none};
-    Accept accept = verdict == Verdict::some ? accept_on(values_, *chunk) : accept_all_or_none(verdict == Verdict::all);
-    return {Verdict::some, [this, chunk, accept = std::move(accept)](const Rows& block, BlockBits& bits) {
+  SegmentFilter on_chunk(ChunkPtr chunk, ZoneMatch verdict) const {
+    if (chunk->encoding() == ChunkForm::absent) return {null_passes_ ? ZoneMatch::all : ZoneMatch::none};
+    Accept accept =
+        verdict == ZoneMatch::some ? accept_on(values_, *chunk) : accept_all_or_none(verdict == ZoneMatch::all);
+    return {ZoneMatch::some, [this, chunk, accept = std::move(accept)](const RowSelection& block, BlockBits& bits) {
               BlockBits passing{};
               accept(block, bits, passing);
               if (negated_) std::ranges::transform(passing, passing.begin(), std::bit_not());
@@ -313,7 +316,7 @@ class Test {
             }};
   }
 
-  void answer_for_nulls(const Chunk& chunk, const Rows& block, BlockBits& passing) const {
+  void answer_for_nulls(const Chunk& chunk, const RowSelection& block, BlockBits& passing) const {
     BlockBits nulls{};
     chunk.read_nulls(block, nulls.data());
     for (size_t i = 0; i < nulls.size(); ++i)
@@ -323,21 +326,21 @@ class Test {
   /// Tests the staged cells as a chunk of their own, and lets their answers replace those of the stored values.
   SegmentFilter under_staged_cells(const SegmentFilter& stored, const StagedCells& cells) const {
     const int64_t count = cells.rows.size();
-    const SegmentFilter staged = on_chunk(std::make_shared<const Chunk>(cells.values), Verdict::some);
+    const SegmentFilter staged = on_chunk(std::make_shared<const Chunk>(cells.values), ZoneMatch::some);
     std::vector<BlockBits> passing(divide_up(count, kFilterBlockRows));
     for (int64_t first = 0; first < count; first += kFilterBlockRows)
       staged.passes({first, std::min(kFilterBlockRows, count - first)}, passing[first / kFilterBlockRows]);
 
-    auto narrow = [stored, passing = std::move(passing), &cells](const Rows& block, BlockBits& bits) {
+    auto narrow = [stored, passing = std::move(passing), &cells](const RowSelection& block, BlockBits& bits) {
       const BlockBits open = bits;
-      if (stored.verdict == Verdict::some) stored.narrow(block, bits);
-      if (stored.verdict == Verdict::none) bits = {};
+      if (stored.verdict == ZoneMatch::some) stored.narrow(block, bits);
+      if (stored.verdict == ZoneMatch::none) bits = {};
       for_each_staged_cell(cells, block, [&](int64_t i, uint32_t cell) {
         const bool passes = get_bit(passing[cell / kFilterBlockRows].data(), cell % kFilterBlockRows);
         passes&& get_bit(open.data(), i) ? set_bit(bits.data(), i) : clear_bit(bits.data(), i);
       });
     };
-    return {Verdict::some, std::move(narrow)};
+    return {ZoneMatch::some, std::move(narrow)};
   }
 
   int column_;
@@ -348,8 +351,8 @@ class Test {
 
 }  // namespace
 
-PreparedTest prepare_test(const ColumnTest& test) {
-  return std::visit([&](const auto& accepted) -> PreparedTest { return Test(test, prepared(accepted)); },
+PreparedPredicate prepare_test(const ColumnPredicate& test) {
+  return std::visit([&](const auto& accepted) -> PreparedPredicate { return Test(test, prepared(accepted)); },
                     test.accepted);
 }
 

@@ -48,7 +48,7 @@ using Accepted = std::variant<AnyValue, Range<int64_t>, Range<double>, Range<std
                               OneOf<double>, OneOf<std::string>, TextMatch>;
 
 /// IS NOT NULL is {column, AnyValue{}}; IS NULL is the same, negated and with `null_passes`.
-struct ColumnTest {
+struct ColumnPredicate {
   int column = 0;  // Counts as in ReadSpec::columns.
   Accepted accepted;
   bool negated = false;  // The values that are not accepted pass instead, NaN among them.
@@ -60,7 +60,7 @@ struct Filter {
   enum class Needs { all, any };
 
   Needs needs = Needs::all;
-  std::vector<ColumnTest> tests = {};
+  std::vector<ColumnPredicate> tests = {};
   std::vector<Filter> parts = {};
 
   bool passes_every_row() const { return needs == Needs::all && tests.empty() && parts.empty(); }

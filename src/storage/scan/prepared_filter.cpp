@@ -16,7 +16,7 @@ void clear_bits(BlockBits& bits, const BlockBits& cleared) {
 }
 
 SegmentFilter all_of(std::vector<SegmentFilter> parts) {
-  return {Verdict::some, [parts = std::move(parts)](const Rows& block, BlockBits& bits) {
+  return {ZoneMatch::some, [parts = std::move(parts)](const RowSelection& block, BlockBits& bits) {
             for (const SegmentFilter& part : parts)
               if (!is_empty(bits)) part.narrow(block, bits);
           }};
@@ -24,7 +24,7 @@ SegmentFilter all_of(std::vector<SegmentFilter> parts) {
 
 /// Shows each part only the rows that no earlier one has let pass.
 SegmentFilter any_of(std::vector<SegmentFilter> parts) {
-  return {Verdict::some, [parts = std::move(parts)](const Rows& block, BlockBits& bits) {
+  return {ZoneMatch::some, [parts = std::move(parts)](const RowSelection& block, BlockBits& bits) {
             BlockBits failed = bits;
             for (const SegmentFilter& part : parts) {
               if (is_empty(failed)) return;
@@ -36,31 +36,31 @@ SegmentFilter any_of(std::vector<SegmentFilter> parts) {
           }};
 }
 
-SegmentFilter join_parts(Filter::Needs needs, std::span<const PreparedTest> parts, SegmentReader& reader) {
+SegmentFilter join_parts(Filter::Needs needs, std::span<const PreparedPredicate> parts, SegmentReader& reader) {
   const bool all = needs == Filter::Needs::all;
   std::vector<SegmentFilter> undecided;
-  for (const PreparedTest& part : parts) {
+  for (const PreparedPredicate& part : parts) {
     SegmentFilter filter = part(reader);
-    if (filter.verdict == (all ? Verdict::none : Verdict::all)) return filter;
-    if (filter.verdict == Verdict::some) undecided.push_back(std::move(filter));
+    if (filter.verdict == (all ? ZoneMatch::none : ZoneMatch::all)) return filter;
+    if (filter.verdict == ZoneMatch::some) undecided.push_back(std::move(filter));
   }
-  if (undecided.empty()) return {all ? Verdict::all : Verdict::none};
+  if (undecided.empty()) return {all ? ZoneMatch::all : ZoneMatch::none};
   if (undecided.size() == 1) return std::move(undecided[0]);
   return all ? all_of(std::move(undecided)) : any_of(std::move(undecided));
 }
 
-bool tests_text(const ColumnTest& test) {
+bool tests_text(const ColumnPredicate& test) {
   return std::holds_alternative<Range<std::string>>(test.accepted) ||
          std::holds_alternative<OneOf<std::string>>(test.accepted) || std::holds_alternative<TextMatch>(test.accepted);
 }
 
 /// Puts tests of text last, since they cost by the row and look only at rows that are still open.
-PreparedTest prepare(const Filter& filter) {
-  std::vector<PreparedTest> parts;
-  for (const ColumnTest& test : filter.tests)
+PreparedPredicate prepare(const Filter& filter) {
+  std::vector<PreparedPredicate> parts;
+  for (const ColumnPredicate& test : filter.tests)
     if (!tests_text(test)) parts.push_back(prepare_test(test));
   for (const Filter& part : filter.parts) parts.push_back(prepare(part));
-  for (const ColumnTest& test : filter.tests)
+  for (const ColumnPredicate& test : filter.tests)
     if (tests_text(test)) parts.push_back(prepare_test(test));
   return [needs = filter.needs, parts = std::move(parts)](SegmentReader& reader) {
     return join_parts(needs, parts, reader);
@@ -68,7 +68,7 @@ PreparedTest prepare(const Filter& filter) {
 }
 
 SegmentFilter live_rows(const uint64_t* deleted) {
-  return {Verdict::some, [deleted](const Rows& block, BlockBits& bits) {
+  return {ZoneMatch::some, [deleted](const RowSelection& block, BlockBits& bits) {
             BlockBits gone{};
             if (block.picked)
               write_bits(gone.data(), block.count, [&](size_t i) { return get_bit(deleted, block[i]); });
@@ -81,10 +81,10 @@ SegmentFilter live_rows(const uint64_t* deleted) {
 
 }  // namespace
 
-void SegmentFilter::passes(const Rows& block, BlockBits& bits) const {
+void SegmentFilter::passes(const RowSelection& block, BlockBits& bits) const {
   bits = {};
-  if (verdict != Verdict::none) set_all_bits(bits.data(), block.count);
-  if (verdict == Verdict::some) narrow(block, bits);
+  if (verdict != ZoneMatch::none) set_all_bits(bits.data(), block.count);
+  if (verdict == ZoneMatch::some) narrow(block, bits);
 }
 
 PreparedFilter::PreparedFilter(const Filter& filter) {
@@ -94,8 +94,8 @@ PreparedFilter::PreparedFilter(const Filter& filter) {
 SegmentFilter PreparedFilter::on(SegmentReader& reader) const {
   SegmentFilter filter = prepared_ ? prepared_(reader) : SegmentFilter{};
   const uint64_t* deleted = reader.view().deleted();
-  if (!deleted || filter.verdict == Verdict::none) return filter;
-  if (filter.verdict == Verdict::all) return live_rows(deleted);
+  if (!deleted || filter.verdict == ZoneMatch::none) return filter;
+  if (filter.verdict == ZoneMatch::all) return live_rows(deleted);
   return all_of({live_rows(deleted), std::move(filter)});
 }
 

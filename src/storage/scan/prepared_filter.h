@@ -20,22 +20,22 @@ inline constexpr int64_t kFilterBlockRows = 1024;
 using BlockBits = std::array<uint64_t, words_for_bits(kFilterBlockRows)>;
 
 /// Says which rows of a segment pass, as far as that is known without looking at them.
-enum class Verdict { none, some, all };
+enum class ZoneMatch { none, some, all };
 
 /// Is a filter, or a part of one, on one segment.
 struct SegmentFilter {
-  Verdict verdict = Verdict::all;
+  ZoneMatch verdict = ZoneMatch::all;
   /// Clears the bits of the rows that don't pass. Only the verdict `some` has it.
-  std::function<void(const Rows& block, BlockBits&)> narrow = nullptr;
+  std::function<void(const RowSelection& block, BlockBits&)> narrow = nullptr;
 
   /// Sets the bits of the rows that pass.
-  void passes(const Rows& block, BlockBits&) const;
+  void passes(const RowSelection& block, BlockBits&) const;
 };
 
 /// Makes the filter for the reader's segment. What it returns must not outlive it.
-using PreparedTest = std::function<SegmentFilter(SegmentReader&)>;
+using PreparedPredicate = std::function<SegmentFilter(SegmentReader&)>;
 
-PreparedTest prepare_test(const ColumnTest&);
+PreparedPredicate prepare_test(const ColumnPredicate&);
 
 class PreparedFilter {
  public:
@@ -47,7 +47,7 @@ class PreparedFilter {
   SegmentFilter on(SegmentReader&) const;
 
  private:
-  PreparedTest prepared_;
+  PreparedPredicate prepared_;
 };
 
 }  // namespace quorvane

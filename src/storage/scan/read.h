@@ -33,6 +33,6 @@ struct ReadSpec {
 std::vector<int> all_columns(const TableSchema&);
 
 /// Returns no dictionaries. Text and bytes take their Large forms from 2 GiB on.
-BatchPtr read(const Snapshot&, const ReadSpec&, Work&);
+BatchPtr read(const Snapshot&, const ReadSpec&, CallContext&);
 
 }  // namespace quorvane

@@ -23,7 +23,7 @@ constexpr int64_t kRowsPerVisit = 8192;
 constexpr uint64_t kRowsLikeOneLookUp = 256;
 
 /// Returns the ids that a test lets pass, if it lists them.
-std::optional<std::span<const int64_t>> listed_ids(const ColumnTest& test) {
+std::optional<std::span<const int64_t>> listed_ids(const ColumnPredicate& test) {
   if (test.column != kIdColumn || test.negated) return std::nullopt;
   if (const auto* list = std::get_if<OneOf<int64_t>>(&test.accepted)) return list->values;
   const auto* range = std::get_if<Range<int64_t>>(&test.accepted);
@@ -41,14 +41,14 @@ std::vector<Selection> select_ids(const Snapshot& snapshot, std::span<const int6
 
 std::vector<Selection> candidates_for(const Snapshot& snapshot, const Filter& filter) {
   if (filter.needs == Filter::Needs::all)
-    for (const ColumnTest& test : filter.tests)
+    for (const ColumnPredicate& test : filter.tests)
       if (auto ids = listed_ids(test); ids && ids->size() <= 1 + snapshot.live_rows / kRowsLikeOneLookUp)
         return select_ids(snapshot, *ids);
   std::vector<Selection> pieces;
   pieces.reserve(snapshot.segments.size());
   for (const SegmentView& view : snapshot.segments)
-    for (int64_t first = 0; view.live_rows > 0 && first < view.segment->rows(); first += kPickableRows)
-      pieces.push_back({&view, uint32_t(first), uint32_t(std::min(kPickableRows, view.segment->rows() - first))});
+    for (int64_t first = 0; view.live_rows > 0 && first < view.segment->rows(); first += kMorselRows)
+      pieces.push_back({&view, uint32_t(first), uint32_t(std::min(kMorselRows, view.segment->rows() - first))});
   return pieces;
 }
 
@@ -61,13 +61,13 @@ class PickedRows {
   void clear() { count_ = 0; }
 
   /// Returns them as a range if there is no gap, since a range is read faster.
-  Rows rows() const {
+  RowSelection rows() const {
     if (picked_[count_ - 1] - picked_[0] + 1 == count_) return {first_ + picked_[0], count_};
     return {first_, count_, picked_.data()};
   }
 
   /// Appends those of the rows whose bits are set. They may be the rows that were held before `clear`.
-  void add(const Rows& rows, const uint64_t* bits) {
+  void add(const RowSelection& rows, const uint64_t* bits) {
     uint16_t* out = &picked_[count_];
     if (rows.picked)
       for_each_set_bit(bits, rows.count, [&, picked = rows.picked](size_t i) { *out++ = picked[i]; });
@@ -76,9 +76,9 @@ class PickedRows {
     count_ = out - picked_.data();
   }
 
-  void keep_passing(const RowTest& test, SegmentReader& reader) {
+  void keep_passing(const ResidualPredicate& test, SegmentReader& reader) {
     std::array<uint64_t, words_for_bits(kCapacity)> bits;
-    const Rows tested = rows();
+    const RowSelection tested = rows();
     test(reader, tested, bits.data());
     clear();
     add(tested, bits.data());
@@ -124,7 +124,7 @@ std::vector<Selection> select_places(const Snapshot& snapshot, std::span<const R
   std::vector<Selection> selections;
   for (auto [segment, row] : places) {
     const SegmentView* view = &snapshot.segments[segment];
-    if (selections.empty() || selections.back().view != view || row - selections.back().first >= kPickableRows)
+    if (selections.empty() || selections.back().view != view || row - selections.back().first >= kMorselRows)
       selections.push_back({view, row});
     selections.back().pick(row);
   }
@@ -134,24 +134,26 @@ std::vector<Selection> select_places(const Snapshot& snapshot, std::span<const R
 std::vector<RowPlace> places_of(const Snapshot& snapshot, std::span<const Selection> selections) {
   std::vector<RowPlace> places;
   for (const Selection& selection : selections) {
-    const Rows rows = selection.rows();
+    const RowSelection rows = selection.rows();
     const uint32_t segment = selection.view - snapshot.segments.data();
     for (int64_t i = 0; i < rows.count; ++i) places.push_back({segment, uint32_t(rows[i])});
   }
   return places;
 }
 
-Scan::Scan(const Snapshot& snapshot, const Filter& filter, RowTest test, Work& work)
-    : Scan(snapshot, candidates_for(snapshot, filter), filter, std::move(test), work) {}
+Scan::Scan(const Snapshot& snapshot, const Filter& filter, ResidualPredicate test, CallContext& context)
+    : Scan(snapshot, candidates_for(snapshot, filter), filter, std::move(test), context) {}
 
-Scan::Scan(const Snapshot& snapshot, std::vector<Selection> candidates, const Filter& filter, RowTest test, Work& work)
-    : snapshot_(snapshot), pieces_(std::move(candidates)), filter_(filter), test_(std::move(test)), work_(work) {}
+Scan::Scan(const Snapshot& snapshot, std::vector<Selection> candidates, const Filter& filter, ResidualPredicate test,
+           CallContext& context)
+    : snapshot_(snapshot), pieces_(std::move(candidates)), filter_(filter), test_(std::move(test)), context_(context) {}
 
-void Scan::for_each_passing(const Selection& piece, SegmentReader& reader, FunctionRef<bool(const Rows&)> visit) const {
+void Scan::for_each_passing(const Selection& piece, SegmentReader& reader,
+                            FunctionRef<bool(const RowSelection&)> visit) const {
   const SegmentFilter filter = filter_.on(reader);
-  if (filter.verdict == Verdict::none) return;
-  const Rows all = piece.rows();
-  if (filter.verdict == Verdict::all && !test_) {
+  if (filter.verdict == ZoneMatch::none) return;
+  const RowSelection all = piece.rows();
+  if (filter.verdict == ZoneMatch::all && !test_) {
     for (int64_t done = 0; done < all.count; done += kRowsPerVisit)
       if (!visit(all.slice(done, std::min(kRowsPerVisit, all.count - done)))) return;
     return;
@@ -160,7 +162,7 @@ void Scan::for_each_passing(const Selection& piece, SegmentReader& reader, Funct
   PickedRows picked(all.first);
   for (int64_t done = 0; done < all.count; picked.clear()) {
     while (done < all.count && picked.count() < kRowsPerVisit) {
-      const Rows block = all.slice(done, std::min(kFilterBlockRows, all.count - done));
+      const RowSelection block = all.slice(done, std::min(kFilterBlockRows, all.count - done));
       BlockBits bits;
       filter.passes(block, bits);
       picked.add(block, bits.data());
@@ -173,7 +175,7 @@ void Scan::for_each_passing(const Selection& piece, SegmentReader& reader, Funct
 
 Selection Scan::passing(const Selection& piece, SegmentReader& reader, uint64_t enough) const {
   Selection found{piece.view, piece.first};
-  for_each_passing(piece, reader, [&](const Rows& rows) {
+  for_each_passing(piece, reader, [&](const RowSelection& rows) {
     const bool goes_on_as_range = found.picked.empty() && !rows.picked && rows.first == found.first + found.count;
     if (!goes_on_as_range) {
       const size_t listed = found.picked.size();
@@ -194,13 +196,13 @@ Selection Scan::passing(const Selection& piece, SegmentReader& reader, uint64_t 
 std::vector<Selection> find_rows(const Scan& scan, uint64_t offset, uint64_t limit) {
   const auto pieces = scan.passes_every_live_row() ? skip_live_rows(scan.pieces(), offset) : scan.pieces();
   std::vector<Selection> found;
-  for (Waves wave(pieces.size(), limit == kNoLimit ? pieces.size() : 1); wave && limit > 0; wave.advance()) {
+  for (Rounds wave(pieces.size(), limit == kNoLimit ? pieces.size() : 1); wave && limit > 0; wave.advance()) {
     auto search = [&, enough = saturating_add(offset, limit)](size_t i) {
       const Selection& piece = pieces[wave.first() + i];
       SegmentReader reader = scan.reader(piece);
       return scan.passing(piece, reader, enough);
     };
-    for (Selection& selection : map_ordered(scan.work(), wave.size(), search)) {
+    for (Selection& selection : map_ordered(scan.context(), wave.size(), search)) {
       const uint64_t skipped = std::min<uint64_t>(offset, selection.count);
       const uint64_t taken = std::min(limit, selection.count - skipped);
       offset -= skipped;
@@ -213,7 +215,7 @@ std::vector<Selection> find_rows(const Scan& scan, uint64_t offset, uint64_t lim
 }
 
 BatchPtr gather(const Snapshot& snapshot, std::span<const Selection> selections, std::span<const int> columns,
-                Work& work) {
+                CallContext& context) {
   ArrowSchemaPtr schema = schema_of_columns(*snapshot.schema, columns);
   std::vector<TypePtr> types;
   types.reserve(columns.size());
@@ -222,14 +224,14 @@ BatchPtr gather(const Snapshot& snapshot, std::span<const Selection> selections,
   for (const Selection& selection : selections) counts.push_back(selection.count);
 
   auto open = [&](size_t part) {
-    SegmentReader reader(*snapshot.schema, *selections[part].view, work);
+    SegmentReader reader(*snapshot.schema, *selections[part].view, context);
     std::vector<ChunkRows> values;
     values.reserve(columns.size());
     for (int column : columns) values.push_back(reader.encoded_values(column, selections[part].rows()));
     return values;
   };
   return make_batch(std::move(schema), std::reduce(counts.begin(), counts.end()),
-                    columns_to_arrow(types, counts, open, work));
+                    columns_to_arrow(types, counts, open, context));
 }
 
 }  // namespace quorvane

@@ -28,7 +28,8 @@ ArrowSchemaPtr schema_of_columns(const TableSchema& schema, std::span<const int>
   return arrow::schema(std::move(fields));
 }
 
-void for_each_staged_cell(const StagedCells& cells, const Rows& rows, FunctionRef<void(int64_t, uint32_t)> visit) {
+void for_each_staged_cell(const StagedCells& cells, const RowSelection& rows,
+                          FunctionRef<void(int64_t, uint32_t)> visit) {
   if (rows.count == 0) return;
   const int64_t last = rows[rows.count - 1];
   int64_t i = 0;
@@ -39,7 +40,8 @@ void for_each_staged_cell(const StagedCells& cells, const Rows& rows, FunctionRe
   }
 }
 
-ArrayPtr with_staged_cells(const ArrayPtr& stored, const Rows& rows, const StagedCells& cells, Work& work) {
+ArrayPtr with_staged_cells(const ArrayPtr& stored, const RowSelection& rows, const StagedCells& cells,
+                           CallContext& context) {
   std::vector<uint32_t> sources, used_cells;
   for_each_staged_cell(cells, rows, [&](int64_t i, uint32_t cell) {
     if (sources.empty()) {
@@ -52,7 +54,7 @@ ArrayPtr with_staged_cells(const ArrayPtr& stored, const Rows& rows, const Stage
   if (sources.empty()) return stored;
   if (used_cells.empty()) return take_rows(*stored, sources);
   const std::array parts{stored, take_rows(*cells.values, used_cells)};
-  return take_rows(*concatenate(cells.values->type(), parts, work), sources);
+  return take_rows(*concatenate(cells.values->type(), parts, context), sources);
 }
 
 ChunkPtr SegmentReader::chunk(int column) {
@@ -62,13 +64,13 @@ ChunkPtr SegmentReader::chunk(int column) {
   return chunk;
 }
 
-ArrayPtr SegmentReader::values(int column, const Rows& rows) {
+ArrayPtr SegmentReader::values(int column, const RowSelection& rows) {
   ArrayPtr stored = chunk(column)->to_arrow(rows, type_of_column(schema_, column), true);
   const StagedCells* cells = column == kIdColumn ? nullptr : view_.staged_cells(column);
-  return cells ? with_staged_cells(stored, rows, *cells, work_) : stored;
+  return cells ? with_staged_cells(stored, rows, *cells, context_) : stored;
 }
 
-ChunkRows SegmentReader::encoded_values(int column, const Rows& rows) {
+ChunkRows SegmentReader::encoded_values(int column, const RowSelection& rows) {
   if (column == kIdColumn || !view_.is_patched(column)) return {chunk(column), rows};
   return {std::make_shared<const Chunk>(values(column, rows)), {0, rows.count}};
 }

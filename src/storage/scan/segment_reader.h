@@ -24,16 +24,16 @@ TypePtr type_of_column(const TableSchema&, int column);
 ArrowSchemaPtr schema_of_columns(const TableSchema&, std::span<const int> columns);
 
 /// Calls visit(i, cell) wherever the i-th of the rows has the staged cell of that number, in ascending order.
-void for_each_staged_cell(const StagedCells&, const Rows&, FunctionRef<void(int64_t i, uint32_t cell)> visit);
+void for_each_staged_cell(const StagedCells&, const RowSelection&, FunctionRef<void(int64_t i, uint32_t cell)> visit);
 
 /// Returns the stored values of the rows, with the staged ones in their places. Both have the same type.
-ArrayPtr with_staged_cells(const ArrayPtr& stored, const Rows&, const StagedCells&, Work&);
+ArrayPtr with_staged_cells(const ArrayPtr& stored, const RowSelection&, const StagedCells&, CallContext&);
 
 /// Serves one task. While it lives, a compressed group stays decompressed.
 class SegmentReader {
  public:
-  SegmentReader(const TableSchema& schema, const SegmentView& view, Work& work)
-      : schema_(schema), view_(view), work_(work) {}
+  SegmentReader(const TableSchema& schema, const SegmentView& view, CallContext& context)
+      : schema_(schema), view_(view), context_(context) {}
 
   const SegmentView& view() const { return view_; }
 
@@ -41,15 +41,15 @@ class SegmentReader {
   ChunkPtr chunk(int column);
 
   /// Returns one value for each row. Text may come as a dictionary, which is the same each time.
-  ArrayPtr values(int column, const Rows&);
+  ArrayPtr values(int column, const RowSelection&);
 
   /// Returns the same values for `columns_to_arrow`, not decoded unless some are staged.
-  ChunkRows encoded_values(int column, const Rows&);
+  ChunkRows encoded_values(int column, const RowSelection&);
 
  private:
   const TableSchema& schema_;
   const SegmentView& view_;
-  Work& work_;
+  CallContext& context_;
   std::vector<ChunkPtr> chunks_;  // Has `_id` first.
 };
 

@@ -32,11 +32,11 @@ ColumnType stored_type_of(const Snapshot& snapshot, int column) {
 }
 
 /// Returns the test that rows pass if they can come before a row whose key is `last`, a chunk of that one value.
-ColumnTest bar_of(const Chunk& last, ColumnType type, SortKey key, Equal equal) {
+ColumnPredicate bar_of(const Chunk& last, ColumnType type, SortKey key, Equal equal) {
   if (last.is_null(0)) return {key.column, AnyValue{}, key.nulls_first, equal == Equal::may_win};
   auto up_to = [&]<class T>(T value) {
     const Bound<T> high{std::move(value), (equal == Equal::loses) != key.descending};
-    return ColumnTest{key.column, Range<T>{std::nullopt, high}, key.descending, key.nulls_first};
+    return ColumnPredicate{key.column, Range<T>{std::nullopt, high}, key.descending, key.nulls_first};
   };
   if (is_text(type)) return up_to(std::string(last.text(0)));
   if (traits(type).physical == PhysicalType::int64) {
@@ -57,7 +57,7 @@ std::vector<const Selection*> by_promise(const Scan& scan, SortKey key) {
   const bool has_zones = !is_text(stored_type_of(scan.snapshot(), key.column));
   std::vector<std::pair<double, const Selection*>> ranked;
   for (const Selection& piece : scan.pieces()) {
-    const Zone* zone = has_zones ? piece.view->segment->zone(key.column) : nullptr;
+    const ZoneMap* zone = has_zones ? piece.view->segment->zone(key.column) : nullptr;
     double rank = 0;
     if (zone && zone->is_float) rank = key.descending ? -zone->float_max() : zone->float_min();
     if (zone && !zone->is_float) rank = key.descending ? -double(zone->max) : double(zone->min);
@@ -86,7 +86,7 @@ class Leaderboard {
     const Equal equal = columns_.size() == 1 && start_of(piece) > last_start_ ? Equal::loses : Equal::may_win;
     const ColumnType type = stored_type_of(scan_.snapshot(), first_key_.column);
     const Filter bar{.tests = {bar_of(*last_key_, type, first_key_, equal)}};
-    const Selection high_enough = Scan(scan_.snapshot(), {}, bar, {}, scan_.work()).passing(piece, reader);
+    const Selection high_enough = Scan(scan_.snapshot(), {}, bar, {}, scan_.context()).passing(piece, reader);
     return high_enough.count > 0 ? scan_.passing(high_enough, reader) : high_enough;
   }
 
@@ -96,8 +96,8 @@ class Leaderboard {
     std::ranges::move(leaders_, std::back_inserter(field));
     std::ranges::sort(field, {}, start_of);
 
-    const BatchPtr keys = gather(scan_.snapshot(), field, columns_, scan_.work());
-    const RowOrder order = order_rows(*keys, gathered_keys_, limit_, scan_.work());
+    const BatchPtr keys = gather(scan_.snapshot(), field, columns_, scan_.context());
+    const RowOrder order = order_rows(*keys, gathered_keys_, limit_, scan_.context());
     keep(field, order.rows, keys->num_rows());
     if (order.rows.size() == limit_) last_key_.emplace(keys->column(0)->Slice(order.rows.back(), 1));
   }
@@ -138,7 +138,7 @@ std::vector<Selection> top_rows(const Scan& scan, std::span<const SortKey> keys,
   if (keys.empty() || limit == 0) return find_rows(scan, 0, limit);
   std::vector<const Selection*> pieces = by_promise(scan, keys[0]);
   Leaderboard board(scan, keys, limit);
-  size_t first_wave = divide_up(2 * limit, kPickableRows);
+  size_t first_wave = divide_up(2 * limit, kMorselRows);
 
   // A sample sets the first bar, so that no piece is sorted whole and several can be searched at once.
   Selection rest;
@@ -149,9 +149,9 @@ std::vector<Selection> top_rows(const Scan& scan, std::span<const SortKey> keys,
     board.admit({board.contenders({best.view, best.first, sampled})});
     first_wave = std::min(limit, kMostPiecesAfterSample);
   }
-  for (Waves wave(pieces.size(), first_wave); wave; wave.advance()) {
+  for (Rounds wave(pieces.size(), first_wave); wave; wave.advance()) {
     auto search = [&](size_t i) { return board.contenders(*pieces[wave.first() + i]); };
-    board.admit(map_ordered(scan.work(), wave.size(), search));
+    board.admit(map_ordered(scan.context(), wave.size(), search));
   }
   return board.finish();
 }

@@ -6,7 +6,7 @@
 namespace quorvane {
 namespace {
 
-static_assert(sizeof(LockWords) == 64 && std::atomic<uint64_t>::is_always_lock_free);
+static_assert(sizeof(SharedCounters) == 64 && std::atomic<uint64_t>::is_always_lock_free);
 
 Path lock_file_path(const Path& table) { return beside(table, ".lock"); }
 
@@ -17,11 +17,11 @@ LockFile::LockFile(const Path& table) : path_(lock_file_path(table)) {}
 void LockFile::attach() {
   File file(path_, File::Mode::create);
   FileStamp stamp = file.stamp();
-  if (stamp.size < sizeof(LockWords)) file.resize(sizeof(LockWords));
-  Mapping& mapping = mappings_.emplace_back(file, sizeof(LockWords), Mapping::Access::write);
+  if (stamp.size < sizeof(SharedCounters)) file.resize(sizeof(SharedCounters));
+  Mapping& mapping = mappings_.emplace_back(file, sizeof(SharedCounters), Mapping::Access::write);
   if (mapped_file_) ++generation_;
   mapped_file_ = stamp;
-  words_ = reinterpret_cast<LockWords*>(mapping.writable_bytes());
+  words_ = reinterpret_cast<SharedCounters*>(mapping.writable_bytes());
 }
 
 void LockFile::try_to_attach() {
@@ -42,10 +42,10 @@ std::optional<File> LockFile::try_to_keep_writers_out() const {
   return file && file->try_lock(LockMode::shared) ? std::move(file) : std::nullopt;
 }
 
-void LockFile::lock(Work& work) {
+void LockFile::lock(CallContext& context) {
   for (;; handle_.reset()) {
     if (!handle_) locked_file_ = handle_.emplace(path_, File::Mode::create).stamp();
-    wait_for_lock(path_, work, [&] { return handle_->try_lock(LockMode::exclusive); });
+    wait_for_lock(path_, context, [&] { return handle_->try_lock(LockMode::exclusive); });
     try {
       std::optional<FileStamp> named = file_stamp(path_);
       if (named && named->same_file(locked_file_)) return;
@@ -60,7 +60,7 @@ void LockFile::lock(Work& work) {
 Activity read_activity(const Path& table) {
   Activity activity = Activity::none;
   if (std::optional<File> file = File::open_if_exists(lock_file_path(table), File::Mode::read))
-    file->read_into(offsetof(LockWords, activity), reinterpret_cast<char*>(&activity), sizeof activity);
+    file->read_into(offsetof(SharedCounters, activity), reinterpret_cast<char*>(&activity), sizeof activity);
   return activity;
 }
 

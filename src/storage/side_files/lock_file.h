@@ -24,15 +24,15 @@ enum class Activity : uint64_t {
   writing,
 };
 
-struct LockWords {
+struct SharedCounters {
   std::atomic<uint64_t> epoch = 0;
   std::atomic<uint64_t> last_id = 0;
-  std::atomic<uint64_t> life = 0;
+  std::atomic<uint64_t> incarnation = 0;
   std::atomic<Activity> activity = Activity::none;
   std::atomic<int64_t> reserved_numbers = 0;
   std::atomic<uint64_t> index_version = 0;  // It is odd while the catalog is being replaced.
   std::atomic<uint64_t> is_referenced = 0;
-  std::atomic<uint64_t> first_life = 0;
+  std::atomic<uint64_t> created_incarnation = 0;
 };
 
 class LockFile {
@@ -40,13 +40,15 @@ class LockFile {
   explicit LockFile(const Path& table);
 
   /// Any thread may use the words at any time.
-  LockWords& words() const { return *words_.load(); }
+  SharedCounters& words() const { return *words_.load(); }
 
   /// Returns a count of this lock file, made to differ from those of lock files that had this path before.
   uint64_t made_distinct(uint64_t count) const { return count + (generation_ << 48); }
-  uint64_t life() const { return made_distinct(words().life); }
+  uint64_t incarnation() const { return made_distinct(words().incarnation); }
   /// Tells whether the table that had this life is gone, also if a new one has its name. TRUNCATE doesn't count.
-  bool was_dropped_since(uint64_t life) const { return made_distinct(words().first_life) > life; }
+  bool was_dropped_since(uint64_t incarnation) const {
+    return made_distinct(words().created_incarnation) > incarnation;
+  }
 
   // One thread at a time uses these.
 
@@ -63,7 +65,7 @@ class LockFile {
 
   // One thread at a time uses these, which may be another than above.
 
-  void lock(Work&);
+  void lock(CallContext&);
   void unlock() { handle_->unlock(); }
 
   /// Closes the handle that a forked child shares with its parent, and leaves the lock alone.
@@ -76,8 +78,8 @@ class LockFile {
   void attach();
 
   Path path_;
-  mutable LockWords own_words_;
-  std::atomic<LockWords*> words_ = &own_words_;
+  mutable SharedCounters own_words_;
+  std::atomic<SharedCounters*> words_ = &own_words_;
   std::atomic<uint64_t> generation_ = 0;
   std::list<Mapping> mappings_;  // The earlier ones stay, since a thread may still be at their words.
   std::optional<FileStamp> mapped_file_;

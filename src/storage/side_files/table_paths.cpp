@@ -4,8 +4,8 @@
 #include <unicode/utf8.h>
 
 #include "base/error.h"
-#include "storage/format/blob_store.h"
 #include "storage/catalog/catalog_file.h"
+#include "storage/format/blob_store.h"
 #include "storage/index/index_files.h"
 
 namespace quorvane {

@@ -122,7 +122,7 @@ class Conformer {
   }
 
   ArrayPtr fitted(const ArrayPtr& given, size_t position) {
-    ArrayPtr values = fit(given, column(position));
+    ArrayPtr values = coerce(given, column(position));
     if (!lacks_dimension(position)) return values;
     if (values->null_count() == values->length())
       return make_null_array(column(position).arrow_type(), values->length());
@@ -131,7 +131,7 @@ class Conformer {
   }
 
   Value fitted(const Value& given, size_t position) {
-    Value value = fit(given, column(position));
+    Value value = coerce(given, column(position));
     if (lacks_dimension(position) && !value.is_null())
       grow().columns[position].dimension = value.as_bytes().size() / sizeof(float);
     return value;
@@ -187,7 +187,7 @@ bool changes_a_value(const Updates& updates, const Snapshot& now) {
 
 }  // namespace
 
-ChangeSet conform(ChangeSet change, const TableSchema& schema) {
+ChangeSet coerce_change(ChangeSet change, const TableSchema& schema) {
   Conformer conformer(change.schema ? *change.schema : schema);
   if (change.inserts) change.inserts = change.inserts->num_rows() ? conformer.inserts(change.inserts) : nullptr;
   conformer.updates(change.updates);

@@ -46,7 +46,7 @@ struct Applied {
 /// Returns the change as its table wants it: `inserts` has exactly the columns of the schema, every value has its
 /// column's type, and quantized copies follow their sources. `schema` is set if columns are new or a vector column
 /// gets its dimension. Throws if a value doesn't fit or a quantized copy is written directly.
-ChangeSet conform(ChangeSet, const TableSchema&);
+ChangeSet coerce_change(ChangeSet, const TableSchema&);
 
 /// Takes out of a conformed change what names no live row, and its updates if no value would change. It returns the
 /// counts of matched and deleted rows.

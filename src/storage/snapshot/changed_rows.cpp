@@ -85,12 +85,12 @@ void find_differences(const arrow::Array& old_values, const arrow::Array& new_va
 void compare_values(const Unshared& old_rows, const Unshared& new_rows, const TableSchema& schema, RowIds& updated) {
   std::vector<Run> runs = common_runs(old_rows.ids, new_rows.ids);
   if (runs.empty()) return;
-  Work work;
+  CallContext context;
   // Holding a chunk keeps its compressed group unpacked.
   ChunkPtr unpacked[] = {old_rows.view->segment->chunk(kIdColumn), new_rows.view->segment->chunk(kIdColumn)};
   for (int column = 0; column < std::ssize(schema.columns); ++column) {
-    ArrayPtr old_values = live_values(*old_rows.view, column, schema, work);
-    ArrayPtr new_values = live_values(*new_rows.view, column, schema, work);
+    ArrayPtr old_values = live_values(*old_rows.view, column, schema, context);
+    ArrayPtr new_values = live_values(*new_rows.view, column, schema, context);
     for (Run run : runs) find_differences(*old_values, *new_values, run, old_rows.ids, updated);
   }
 }

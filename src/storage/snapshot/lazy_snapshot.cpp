@@ -29,11 +29,11 @@ ChangeSet join_inserts(std::span<const ChangeSet> changes, const TableSchema& sc
   for (const ChangeSet& change : changes)
     joined.insert_ids.insert(joined.insert_ids.end(), change.insert_ids.begin(), change.insert_ids.end());
   std::vector<ArrayPtr> columns, parts;
-  Work work;
+  CallContext context;
   for (const Column& column : schema.columns) {
     parts.clear();
     for (const ChangeSet& change : changes) parts.push_back(change.inserts->column(columns.size()));
-    columns.push_back(concatenate(column.arrow_type(), parts, work));
+    columns.push_back(concatenate(column.arrow_type(), parts, context));
   }
   joined.inserts = rows_of_table(schema, joined.insert_ids.size(), std::move(columns));
   return joined;

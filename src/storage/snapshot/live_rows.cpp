@@ -20,8 +20,8 @@ enum class Form { read, lossless };
 
 class LiveRows {
  public:
-  LiveRows(const SegmentView& view, Work& work, const BlobDestination* blobs = nullptr)
-      : view_(view), work_(work), blobs_(blobs), ids_(view.segment->chunk(kIdColumn)) {
+  LiveRows(const SegmentView& view, CallContext& context, const BlobDestination* blobs = nullptr)
+      : view_(view), context_(context), blobs_(blobs), ids_(view.segment->chunk(kIdColumn)) {
     if (!view.deletion_bits && !view.patches) return;
     live_.reserve(view.live_rows);
     for (uint32_t row = 0; row < ids_->rows(); ++row)
@@ -35,7 +35,7 @@ class LiveRows {
     bool as_descriptors = blobs_ && column.type == ColumnType::blob;
     bool as_codes = form == Form::lossless && is_quantized(column.type);
     auto described = [&](const ArrayPtr& values) {
-      return as_descriptors ? to_stored_form(values, column, blobs_->store, blobs_->sync, work_) : values;
+      return as_descriptors ? to_stored_form(values, column, blobs_->store, blobs_->sync, context_) : values;
     };
 
     TypePtr type = as_codes || (as_descriptors && chunk->blobs()) ? stored_type(column) : column.arrow_type();
@@ -45,11 +45,11 @@ class LiveRows {
 
     ArrayPtr fresh = as_codes ? staged->codes : chunk->blobs() ? described(staged->values) : staged->values;
     ArrayPtr both[] = {stored, fresh};
-    return described(take_rows(*concatenate(type, both, work_), sources(staged->rows)));
+    return described(take_rows(*concatenate(type, both, context_), sources(staged->rows)));
   }
 
  private:
-  Rows all() const { return {0, ids_->rows()}; }
+  RowSelection all() const { return {0, ids_->rows()}; }
 
   ArrayPtr without_deleted(ArrayPtr values) const { return view_.deletion_bits ? take_rows(*values, live_) : values; }
 
@@ -64,7 +64,7 @@ class LiveRows {
   }
 
   const SegmentView& view_;
-  Work& work_;
+  CallContext& context_;
   const BlobDestination* blobs_;
   ChunkPtr ids_;  // Holding it keeps a compressed group unpacked.
   std::vector<uint32_t> live_;
@@ -79,11 +79,11 @@ BatchPtr unnamed_batch(std::vector<ArrayPtr> columns) {
 
 using ColumnOf = FunctionRef<ArrayPtr(const LiveRows&, int column)>;
 
-BatchPtr join_views(std::span<const SegmentView> views, size_t columns, ColumnOf column_of, Work& work,
+BatchPtr join_views(std::span<const SegmentView> views, size_t columns, ColumnOf column_of, CallContext& context,
                     const BlobDestination* blobs) {
   std::vector<std::vector<ArrayPtr>> parts(columns + 1);
   for (const SegmentView& view : views) {
-    LiveRows rows(view, work, blobs);
+    LiveRows rows(view, context, blobs);
     parts[0].push_back(rows.ids());
     for (size_t i = 0; i < columns; ++i) parts[i + 1].push_back(column_of(rows, static_cast<int>(i)));
   }
@@ -91,20 +91,20 @@ BatchPtr join_views(std::span<const SegmentView> views, size_t columns, ColumnOf
   for (const std::vector<ArrayPtr>& part : parts) {
     TypePtr type = part[0]->type();
     if (type->id() == arrow::Type::DICTIONARY) type = plain_type(type);
-    joined.push_back(part.size() == 1 ? part[0] : concatenate(type, part, work));
+    joined.push_back(part.size() == 1 ? part[0] : concatenate(type, part, context));
   }
   return unnamed_batch(std::move(joined));
 }
 
 }  // namespace
 
-BatchPtr live_rows(std::span<const SegmentView> views, const TableSchema& schema, Work& work,
+BatchPtr live_rows(std::span<const SegmentView> views, const TableSchema& schema, CallContext& context,
                    const BlobDestination* blobs) {
   auto column_of = [&](const LiveRows& rows, int i) { return rows.values(i, schema.columns[i], Form::lossless); };
-  return join_views(views, schema.columns.size(), column_of, work, blobs);
+  return join_views(views, schema.columns.size(), column_of, context, blobs);
 }
 
-BatchPtr live_rows(std::span<const SegmentView> views, const SchemaChange& change, Work& work,
+BatchPtr live_rows(std::span<const SegmentView> views, const SchemaChange& change, CallContext& context,
                    const BlobDestination* blobs) {
   const TableSchema& schema = change.schema;
   auto column_of = [&](const LiveRows& rows, int i) {
@@ -112,18 +112,19 @@ BatchPtr live_rows(std::span<const SegmentView> views, const SchemaChange& chang
     if (change.origins[i]) return rows.values(*change.origins[i], column, Form::lossless);
     std::optional<size_t> source = source_of_derived_column(schema, column.name);
     if (!source) return make_null_array(column.arrow_type(), rows.ids()->length());
-    return quantize_vectors(rows.values(*change.origins[*source], schema.columns[*source], Form::read), column, work);
+    return quantize_vectors(rows.values(*change.origins[*source], schema.columns[*source], Form::read), column,
+                            context);
   };
-  return join_views(views, schema.columns.size(), column_of, work, blobs);
+  return join_views(views, schema.columns.size(), column_of, context, blobs);
 }
 
-ArrayPtr live_values(const SegmentView& view, int column, const TableSchema& schema, Work& work) {
-  return LiveRows(view, work).values(column, schema.columns[column], Form::read);
+ArrayPtr live_values(const SegmentView& view, int column, const TableSchema& schema, CallContext& context) {
+  return LiveRows(view, context).values(column, schema.columns[column], Form::read);
 }
 
 RowIds live_ids(const SegmentView& view) {
-  Work work;
-  ArrayPtr ids = LiveRows(view, work).ids();
+  CallContext context;
+  ArrayPtr ids = LiveRows(view, context).ids();
   const RowId* first = ids->data()->GetValues<RowId>(1);
   return {first, first + ids->length()};
 }

@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
-#include "base/file.h"
 #include "base/call_context.h"
+#include "base/file.h"
 #include "storage/snapshot/schema_change.h"
 #include "storage/snapshot/snapshot.h"
 
@@ -22,13 +22,13 @@ struct BlobDestination {
 
 /// Returns `_id` and the columns of the schema, for the live rows of all views in order. Text may come in any encoding.
 /// Blobs come as their values or, given a destination, as descriptors.
-BatchPtr live_rows(std::span<const SegmentView>, const TableSchema&, Work&, const BlobDestination* = nullptr);
+BatchPtr live_rows(std::span<const SegmentView>, const TableSchema&, CallContext&, const BlobDestination* = nullptr);
 
 /// Does the same for the columns that a change makes of those of the views.
-BatchPtr live_rows(std::span<const SegmentView>, const SchemaChange&, Work&, const BlobDestination* = nullptr);
+BatchPtr live_rows(std::span<const SegmentView>, const SchemaChange&, CallContext&, const BlobDestination* = nullptr);
 
 /// Returns one column of the live rows of a view, in the type that it is read in.
-ArrayPtr live_values(const SegmentView&, int column, const TableSchema&, Work&);
+ArrayPtr live_values(const SegmentView&, int column, const TableSchema&, CallContext&);
 
 RowIds live_ids(const SegmentView&);
 

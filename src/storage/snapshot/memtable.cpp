@@ -33,15 +33,13 @@ std::optional<int> origin_of(size_t position, const TableSchema& now, const Tabl
 
 }  // namespace
 
-bool UnsavedRows::suit(const TableSchema& schema) {
+bool Memtable::suit(const TableSchema& schema) {
   return !schema.has_constraints() && std::ranges::none_of(schema.columns, is_vector, &Column::type);
 }
 
-RowId UnsavedRows::first_id() const {
-  return sealed_.segments.empty() ? ids_[0] : sealed_.segments[0].segment->min_id();
-}
+RowId Memtable::first_id() const { return sealed_.segments.empty() ? ids_[0] : sealed_.segments[0].segment->min_id(); }
 
-void UnsavedRows::add(RowId id, std::span<const Value> row) {
+void Memtable::add(RowId id, std::span<const Value> row) {
   if (ids_.size() == kMostUnsealedRows) sealed();
   cells_.insert(cells_.end(), row.begin(), row.end());
   ids_.push_back(id);
@@ -49,48 +47,48 @@ void UnsavedRows::add(RowId id, std::span<const Value> row) {
   for (const Value& cell : row) bytes_ += bytes_in(cell);
 }
 
-void UnsavedRows::follow(const SchemaPtr& schema, FileNow file) {
+void Memtable::follow(const SchemaPtr& schema, FileNow file) {
   if (schema == sealed_.schema) return;
   SchemaChange change{{schema->columns}, {}};
   for (size_t i = 0; i < schema->columns.size(); ++i)
     change.origins.push_back(origin_of(i, *schema, *sealed_.schema, file));
-  Work work;
-  sealed_ = with_columns(sealed(), change, work);
+  CallContext context;
+  sealed_ = with_columns(sealed(), change, context);
   sealed_.schema = schema;
 }
 
-const Snapshot& UnsavedRows::sealed() {
+const Snapshot& Memtable::sealed() {
   if (ids_.empty()) return sealed_;
   const TableSchema& schema = *sealed_.schema;
   std::vector<ArrayPtr> columns;
   for (const Column& column : schema.columns)
-    columns.push_back(fit(std::span(cells_).subspan(columns.size()), column, schema.columns.size()));
+    columns.push_back(coerce(std::span(cells_).subspan(columns.size()), column, schema.columns.size()));
   sealed_.apply({.inserts = rows_of_table(schema, ids_.size(), std::move(columns)), .insert_ids = ids_});
   ids_.clear();
   cells_.clear();
   return sealed_;
 }
 
-std::vector<ChangeSet> UnsavedRows::as_changes() {
+std::vector<ChangeSet> Memtable::as_changes() {
   std::vector<ChangeSet> changes;
-  Work work;
+  CallContext context;
   for (const SegmentView& view : sealed().segments) {
     std::vector<ArrayPtr> columns;
     for (int i = 0; i < std::ssize(sealed_.schema->columns); ++i)
-      columns.push_back(live_values(view, i, *sealed_.schema, work));
+      columns.push_back(live_values(view, i, *sealed_.schema, context));
     changes.push_back(
         {.inserts = rows_of_table(*sealed_.schema, view.live_rows, std::move(columns)), .insert_ids = live_ids(view)});
   }
   return changes;
 }
 
-Snapshot with_columns(const Snapshot& table, const SchemaChange& change, Work& work) {
+Snapshot with_columns(const Snapshot& table, const SchemaChange& change, CallContext& context) {
   Snapshot next = table;
   next.schema = std::make_shared<TableSchema>(change.schema);
   if (change.keeps_rows_of(*table.schema)) return next;
   next.segments.clear();
   for (const SegmentView& view : table.segments)
-    next.add_segment(make_segment(live_rows({&view, 1}, change, work), next.schema));
+    next.add_segment(make_segment(live_rows({&view, 1}, change, context), next.schema));
   next.recount();
   return next;
 }

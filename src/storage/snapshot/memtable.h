@@ -14,16 +14,16 @@ namespace quorvane {
 /// adding and renaming don't.
 enum class FileNow { same, first, replaced };
 
-class UnsavedRows {
+class Memtable {
  public:
   /// Tells whether the table's rows need no look at other rows, and no work that could fail later.
   static bool suit(const TableSchema&);
 
-  UnsavedRows(SchemaPtr schema, uint64_t life) : sealed_{.schema = std::move(schema), .life = life} {}
+  Memtable(SchemaPtr schema, uint64_t incarnation) : sealed_{.schema = std::move(schema), .incarnation = incarnation} {}
 
   uint64_t rows() const { return sealed_.live_rows + ids_.size(); }
   uint64_t bytes() const { return bytes_; }
-  uint64_t life() const { return sealed_.life; }
+  uint64_t incarnation() const { return sealed_.incarnation; }
   RowId first_id() const;
 
   /// Takes one fitted value for each column.
@@ -46,6 +46,6 @@ class UnsavedRows {
 };
 
 /// Returns rows that are in no file with other columns.
-Snapshot with_columns(const Snapshot&, const SchemaChange&, Work&);
+Snapshot with_columns(const Snapshot&, const SchemaChange&, CallContext&);
 
 }  // namespace quorvane

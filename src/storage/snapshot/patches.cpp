@@ -44,12 +44,12 @@ StagedCells merge(std::span<const Layer> layers) {
     merged.rows.push_back(pick.row);
     cells.push_back(pick.cell);
   }
-  Work work;
+  CallContext context;
   for (ArrayPtr StagedCells::*form : {&StagedCells::values, &StagedCells::codes}) {
     if (!(*layers[0].*form)) continue;
     std::vector<ArrayPtr> parts;
     for (const Layer& layer : layers) parts.push_back(*layer.*form);
-    merged.*form = take_rows(*concatenate(parts[0]->type(), parts, work), cells);
+    merged.*form = take_rows(*concatenate(parts[0]->type(), parts, context), cells);
   }
   return merged;
 }

@@ -10,8 +10,8 @@
 #include "base/numbers.h"
 #include "base/parallel.h"
 #include "data/cell.h"
-#include "data/concatenate.h"
 #include "data/coerce.h"
+#include "data/concatenate.h"
 #include "data/take_rows.h"
 #include "storage/format/segment.h"
 #include "storage/format/stored_values.h"
@@ -22,10 +22,10 @@
 namespace quorvane {
 namespace {
 
-constexpr int64_t kLargestBlock = kPickableRows;
+constexpr int64_t kLargestBlock = kMorselRows;
 
 /// Keeps the first of rows that have the same id.
-BatchPtr sorted_by_id(BatchPtr rows, Work& work) {
+BatchPtr sorted_by_id(BatchPtr rows, CallContext& context) {
   std::span<const RowId> ids = ids_of(*rows);
   if (std::ranges::adjacent_find(ids, std::greater_equal{}) == ids.end()) return rows;
   std::vector<uint32_t> order(ids.size());
@@ -33,43 +33,43 @@ BatchPtr sorted_by_id(BatchPtr rows, Work& work) {
   auto id_of = [&](uint32_t row) { return ids[row]; };
   std::ranges::stable_sort(order, {}, id_of);
   order.erase(std::ranges::unique(order, {}, id_of).begin(), order.end());
-  return take_rows(*rows, order, work);
+  return take_rows(*rows, order, context);
 }
 
-void add_blocks(Snapshot& table, BatchPtr rows, Work& work) {
-  rows = sorted_by_id(std::move(rows), work);
+void add_blocks(Snapshot& table, BatchPtr rows, CallContext& context) {
+  rows = sorted_by_id(std::move(rows), context);
   if (rows->num_rows() == 0) return;
   if (rows->num_rows() <= kLargestBlock) return table.add_segment(make_segment(rows, table.schema));
   auto block = [&](size_t i) { return make_segment(rows->Slice(i * kLargestBlock, kLargestBlock), table.schema); };
-  for (SegmentPtr& segment : map_ordered(work, divide_up(rows->num_rows(), kLargestBlock), block))
+  for (SegmentPtr& segment : map_ordered(context, divide_up(rows->num_rows(), kLargestBlock), block))
     table.add_segment(std::move(segment));
 }
 
-void merge_last_blocks(Snapshot& table, size_t count, Work& work) {
-  BatchPtr rows = live_rows(std::span(table.segments).last(count), *table.schema, work);
+void merge_last_blocks(Snapshot& table, size_t count, CallContext& context) {
+  BatchPtr rows = live_rows(std::span(table.segments).last(count), *table.schema, context);
   table.segments.resize(table.segments.size() - count);
-  add_blocks(table, std::move(rows), work);
+  add_blocks(table, std::move(rows), context);
 }
 
-void insert_rows(Snapshot& table, const ChangeSet& change, Work& work) {
+void insert_rows(Snapshot& table, const ChangeSet& change, CallContext& context) {
   std::vector<SegmentView>& views = table.segments;
   size_t first_new = views.size();
   std::vector<ArrayPtr> columns = change.inserts->columns();
   for (size_t i = 0; i < columns.size(); ++i)
     if (const Column& column = table.schema->columns[i]; is_quantized(column.type))
-      columns[i] = quantize_vectors(columns[i], column, work);
-  add_blocks(table, rows_with_ids(change.insert_ids, std::move(columns)), work);
+      columns[i] = quantize_vectors(columns[i], column, context);
+  add_blocks(table, rows_with_ids(change.insert_ids, std::move(columns)), context);
 
   // Appended rows stand in the order of their ids, although a transaction's may arrive late.
   size_t first_later = first_new;
   while (first_later > table.stored_segments &&
          views[first_later - 1].segment->max_id() >= views[first_new].segment->min_id())
     --first_later;
-  if (first_later < first_new) merge_last_blocks(table, views.size() - first_later, work);
+  if (first_later < first_new) merge_last_blocks(table, views.size() - first_later, context);
 
   auto size_of = [&](size_t i) { return views[table.stored_segments + i].live_rows; };
   size_t count = blocks_to_merge(views.size() - table.stored_segments, kLargestBlock, size_of);
-  if (count > 1) merge_last_blocks(table, count, work);
+  if (count > 1) merge_last_blocks(table, count, context);
 }
 
 /// Calls visit(T&, place, position in `ids`) for each live row among the ids, with one T for each segment.
@@ -107,12 +107,12 @@ StagedCells stage(std::vector<Assignment> assignments, const ArrayPtr& values) {
   return {std::move(rows), without_dictionary(as_given ? values : take_rows(*values, sources))};
 }
 
-void update_rows(Snapshot& table, const Updates& updates, Work& work) {
+void update_rows(Snapshot& table, const Updates& updates, CallContext& context) {
   const Column& column = table.schema->columns[updates.column];
   if (is_vector(column.type) && column.dimension == 0) return;  // All its cells are NULL, and stay so.
   const Value* for_all = std::get_if<Value>(&updates.values);
-  ArrayPtr values = for_all ? fit(std::span(for_all, 1), column) : std::get<ArrayPtr>(updates.values);
-  if (is_vector(column.type) && values->type_id() != arrow::Type::FIXED_SIZE_LIST) values = fit(values, column);
+  ArrayPtr values = for_all ? coerce(std::span(for_all, 1), column) : std::get<ArrayPtr>(updates.values);
+  if (is_vector(column.type) && values->type_id() != arrow::Type::FIXED_SIZE_LIST) values = coerce(values, column);
 
   auto assign = [&](std::vector<Assignment>& assignments, RowPlace place, uint32_t position) {
     assignments.emplace_back(place.row, for_all ? 0 : position);
@@ -121,7 +121,7 @@ void update_rows(Snapshot& table, const Updates& updates, Work& work) {
     SegmentView& view = table.segments[segment];
     StagedCells cells = stage(std::move(assignments), values);
     if (is_quantized(column.type)) {
-      cells.codes = quantize_vectors(cells.values, column, work);
+      cells.codes = quantize_vectors(cells.values, column, context);
       cells.values = Chunk(cells.codes, column).to_arrow({0, cells.codes->length()}, column.arrow_type());
     }
     view.patches = Patches::add(view.patches, updates.column, std::move(cells));
@@ -144,7 +144,7 @@ void delete_rows(Snapshot& table, const RowIds& ids) {
 }
 
 /// Rebuilds the blocks in memory that are mostly dead or staged. For a table without files this is all the folding.
-void rebuild_worn_blocks(Snapshot& table, Work& work) {
+void rebuild_worn_blocks(Snapshot& table, CallContext& context) {
   std::vector<SegmentView>& views = table.segments;
   for (size_t i = views.size(); i-- > table.stored_segments;) {
     uint32_t rows = views[i].segment->rows();
@@ -152,7 +152,7 @@ void rebuild_worn_blocks(Snapshot& table, Work& work) {
     if (views[i].live_rows == 0) {
       views.erase(views.begin() + i);
     } else if (views[i].live_rows < rows / 2 || staged > std::max(rows / 2, 256u)) {
-      views[i] = {.segment = make_segment(live_rows({&views[i], 1}, *table.schema, work), table.schema),
+      views[i] = {.segment = make_segment(live_rows({&views[i], 1}, *table.schema, context), table.schema),
                   .live_rows = views[i].live_rows};
     }
   }
@@ -230,12 +230,12 @@ SnapshotPtr Snapshot::with(const ChangeSet& change) const {
 }
 
 void Snapshot::apply(const ChangeSet& change) {
-  Work work;
+  CallContext context;
   schema = schema_after(schema, change);
-  if (!change.insert_ids.empty()) insert_rows(*this, change, work);
-  for (const Updates& updates : change.updates) update_rows(*this, updates, work);
+  if (!change.insert_ids.empty()) insert_rows(*this, change, context);
+  for (const Updates& updates : change.updates) update_rows(*this, updates, context);
   delete_rows(*this, change.deletes);
-  if (change.names_rows()) rebuild_worn_blocks(*this, work);
+  if (change.names_rows()) rebuild_worn_blocks(*this, context);
   recount();
 }
 

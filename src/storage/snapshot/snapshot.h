@@ -54,7 +54,7 @@ struct Snapshot {
   uint64_t live_rows = 0;
   uint64_t epoch = 0;
   /// Differs between snapshots whose ids have nothing to do with each other: CREATE, DROP and TRUNCATE move it.
-  uint64_t life = 0;
+  uint64_t incarnation = 0;
 
   /// Returns the highest id of any stored row, deleted or not; or 0.
   RowId highest_id() const;

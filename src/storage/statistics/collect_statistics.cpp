@@ -95,7 +95,7 @@ class ColumnSurvey {
   ColumnStats run() const {
     std::vector<uint64_t> starts{0};
     for (const Selection& piece : pieces_) starts.push_back(starts.back() + piece.count);
-    std::vector<Findings> parts = map_ordered(scan_.work(), pieces_.size(), [&](size_t i) {
+    std::vector<Findings> parts = map_ordered(scan_.context(), pieces_.size(), [&](size_t i) {
       return examine(*values(i), (step_ - starts[i] % step_) % step_, step_);
     });
     Findings all;
@@ -128,7 +128,7 @@ class ColumnSurvey {
 
   std::vector<HistogramBucket> histogram(double lowest, double highest) const {
     double width = (highest - lowest) / kBuckets;
-    auto counts = map_ordered(scan_.work(), pieces_.size(), [&](size_t i) {
+    auto counts = map_ordered(scan_.context(), pieces_.size(), [&](size_t i) {
       std::array<uint64_t, kBuckets> in_piece{};
       for_each_number(*values(i), [&](int64_t, auto number) {
         ++in_piece[std::min<uint64_t>(saturate<uint32_t>((static_cast<double>(number) - lowest) / width),
@@ -154,12 +154,12 @@ class ColumnSurvey {
 
 }  // namespace
 
-TableStats collect_table_stats(const Snapshot& snapshot, Work& work) {
-  Scan scan(snapshot, {}, {}, work);
+TableStats collect_table_stats(const Snapshot& snapshot, CallContext& context) {
+  Scan scan(snapshot, {}, {}, context);
   std::vector<Selection> pieces = find_rows(scan);
   std::vector<int> columns = all_columns(*snapshot.schema);
   auto found =
-      map_ordered(work, columns.size(), [&](size_t i) { return ColumnSurvey(scan, pieces, columns[i]).run(); });
+      map_ordered(context, columns.size(), [&](size_t i) { return ColumnSurvey(scan, pieces, columns[i]).run(); });
   ArrowSchemaPtr fields = schema_of_columns(*snapshot.schema, columns);
   TableStats stats;
   stats.row_count = snapshot.live_rows;

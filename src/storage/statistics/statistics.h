@@ -11,7 +11,7 @@ namespace quorvane {
 
 /// Reads every row of the snapshot and describes every column, `_id` included. It holds a segment's column for each
 /// lane and the samples: distinct and common values are counted in every row up to 200,000 rows, and in fewer above.
-TableStats collect_table_stats(const Snapshot&, Work&);
+TableStats collect_table_stats(const Snapshot&, CallContext&);
 
 /// Stamps statistics with the time and the size of the table, and keeps them unless `snapshot` is outdated already.
 void store_table_stats(Table&, const Snapshot& snapshot, TableStats);

@@ -5,8 +5,8 @@
 #include "data/storage_error.h"
 #include "storage/catalog/catalog.h"
 #include "storage/index/index_manager.h"
-#include "storage/table/table_cache.h"
 #include "storage/on_demand/on_demand_storage.h"
+#include "storage/table/table_cache.h"
 #include "storage/table/table_writer.h"
 
 namespace quorvane {
@@ -43,7 +43,7 @@ bool is_in_memory_path(const Path& path) { return path.native().starts_with("quo
 
 DatabasePtr Database::open(const Path& directory) {
   Path path = one_spelling_of(directory);
-  return OpenTables::instance().database(path, [&] { return DatabasePtr(new Database(path)); });
+  return TableCache::instance().database(path, [&] { return DatabasePtr(new Database(path)); });
 }
 
 Database::Database(Path directory)
@@ -72,7 +72,7 @@ std::vector<std::string> Database::table_names() {
 uint64_t Database::generation() { return catalog_->version(); }
 
 TablePtr Database::open_table(std::string_view name, const std::string& stem) {
-  return OpenTables::instance().find_or_open(key_of(directory_, name, stem), [&] {
+  return TableCache::instance().find_or_open(key_of(directory_, name, stem), [&] {
     return std::make_shared<Table>(shared_from_this(), *catalog_, std::string(name), file_of(stem));
   });
 }
@@ -92,14 +92,14 @@ std::optional<std::string> Database::owner_of(const std::string& stem) {
 
 TablePtr Database::find_table(std::string_view name) {
   std::string stem = stem_of(name);
-  TablePtr open = OpenTables::instance().find(key_of(directory_, name, stem));
+  TablePtr open = TableCache::instance().find(key_of(directory_, name, stem));
   if (open && open->state().surely_exists()) return open;
   if (in_memory_ || owner_of(stem) != name || read_activity(file_of(stem)) == Activity::dropping) return nullptr;
   return open_table(name, stem);
 }
 
 TablePtr Database::open_or_found(std::string_view name) {
-  TablePtr open = OpenTables::instance().find(key_of(directory_, name, stem_of(name)));
+  TablePtr open = TableCache::instance().find(key_of(directory_, name, stem_of(name)));
   return open ? open : find_table(name);
 }
 
@@ -114,16 +114,16 @@ SnapshotPtr Database::find_snapshot(std::string_view name) {
   return table ? table->state().find_snapshot() : nullptr;
 }
 
-TablePtr Database::create_table(std::string_view name, TableSchema schema, Work& work,
+TablePtr Database::create_table(std::string_view name, TableSchema schema, CallContext& context,
                                 const std::function<void(TableWriter&)>& fill) {
   std::string stem = stem_of(name);
   require_storable(schema);
   if (!in_memory_ && !file_stamp(directory_)) make_directories(directory_);
   TablePtr table = open_table(name, stem);
-  TableState& state = table->state();
+  OnDemandStorage& state = table->state();
   {
-    TableLock lock(*table, work);
-    state.finish_interrupted_drop(work);
+    TableLock lock(*table, context);
+    state.finish_interrupted_drop(context);
     if (std::optional<std::string> owner = owner_of(stem)) {
       if (*owner == name) throw Error{ErrorKind::already_exists, "Table '", name, "' already exists"};
       throw Error{
@@ -131,52 +131,52 @@ TablePtr Database::create_table(std::string_view name, TableSchema schema, Work&
           "': both would be stored in '", file_of(stem).native(), "'"};
     }
     table->attachments().clear();
-    state.create(work, [&] {
-      catalog_->declare_schema(name, schema, work);
-      TableWriter writer(table, std::move(schema), work);
+    state.create(context, [&] {
+      catalog_->declare_schema(name, schema, context);
+      TableWriter writer(table, std::move(schema), context);
       if (fill) fill(writer);
       SnapshotPtr rows = writer.finish_creation();
-      catalog_->add(std::string(name), work);
+      catalog_->add(std::string(name), context);
       return rows;
     });
   }
-  if (!in_memory_) state.files().sync(work.durability);
+  if (!in_memory_) state.files().sync(context.durability);
   return table;
 }
 
-bool Database::drop_table(std::string_view name, Work& work) {
+bool Database::drop_table(std::string_view name, CallContext& context) {
   std::string stem = stem_of(name);
   if (owner_of(stem) != name) return false;
   TablePtr table = open_table(name, stem);
   {
-    TableLock lock(*table, work);
-    table->state().finish_interrupted_drop(work);
+    TableLock lock(*table, context);
+    table->state().finish_interrupted_drop(context);
     if (owner_of(stem) != name) return false;
-    table->state().drop(work);
+    table->state().drop(context);
     table->attachments().clear();
   }
-  if (!in_memory_) table->state().files().sync(work.durability);
+  if (!in_memory_) table->state().files().sync(context.durability);
   return true;
 }
 
-void Database::drop_all_tables(Work& work) {
-  catalog_->discard_damaged_files(work);
-  for (const std::string& name : catalog_->names()) drop_table(name, work);
+void Database::drop_all_tables(CallContext& context) {
+  catalog_->discard_damaged_files(context);
+  for (const std::string& name : catalog_->names()) drop_table(name, context);
   if (in_memory_) return;
-  for (const std::string& name : scan_table_files(directory_)) drop_table(name, work);
+  for (const std::string& name : scan_table_files(directory_)) drop_table(name, context);
 }
 
-void Database::close(Work& work) {
-  OpenTables& open = OpenTables::instance();
+void Database::close(CallContext& context) {
+  TableCache& open = TableCache::instance();
   std::exception_ptr first_error;
   for (const TablePtr& table : open.tables_under(directory_)) {
     try {
       if (in_memory_) {
-        table->database()->drop_table(table->name(), work);
-      } else if ((table->state().has_unsaved_rows() || TableIndexes(*table).is_stale()) &&
+        table->database()->drop_table(table->name(), context);
+      } else if ((table->state().has_unsaved_rows() || IndexManager(*table).is_stale()) &&
                  table->database()->find_table(table->name())) {
-        if (table->state().has_unsaved_rows()) TableWriter(table, work, Locking::alone).publish();
-        TableIndexes(*table).write_checkpoints(work);
+        if (table->state().has_unsaved_rows()) TableWriter(table, context, Locking::alone).publish();
+        IndexManager(*table).write_checkpoints(context);
       }
     } catch (const Error&) {
       if (!first_error) first_error = std::current_exception();
@@ -188,7 +188,9 @@ void Database::close(Work& work) {
   if (first_error) std::rethrow_exception(first_error);
 }
 
-void Database::under_catalog_lock(Work& work, FunctionRef<void()> change) { catalog_->under_lock(work, change); }
+void Database::under_catalog_lock(CallContext& context, FunctionRef<void()> change) {
+  catalog_->under_lock(context, change);
+}
 
 void Database::reset_after_fork() {
   catalog_->reset_after_fork();

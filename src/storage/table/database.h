@@ -11,8 +11,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/file.h"
 #include "base/call_context.h"
+#include "base/file.h"
 #include "data/schema.h"
 #include "storage/table/attachments.h"
 
@@ -60,20 +60,21 @@ class Database : public std::enable_shared_from_this<Database> {
 
   /// Creates the table, or throws "Table '{}' already exists". What `fill` applies to its writer appears together with
   /// the table; after an error there is no table. Without rows no table file is written.
-  TablePtr create_table(std::string_view name, TableSchema, Work&, const std::function<void(TableWriter&)>& fill = {});
+  TablePtr create_table(std::string_view name, TableSchema, CallContext&,
+                        const std::function<void(TableWriter&)>& fill = {});
 
   /// Removes the table with all its files but the lock file, and tells whether there was one.
-  bool drop_table(std::string_view name, Work&);
+  bool drop_table(std::string_view name, CallContext&);
 
   /// Drops every table, also those that only have a file.
-  void drop_all_tables(Work&);
+  void drop_all_tables(CallContext&);
 
   /// Saves the unsaved rows of this database and of those below it, then throws the first error, if any. Tables in
   /// memory are dropped instead. The object stays usable.
-  void close(Work&);
+  void close(CallContext&);
 
   /// Runs `change` while no other thread or process changes the list of tables. Take no table's lock inside.
-  void under_catalog_lock(Work&, FunctionRef<void()> change);
+  void under_catalog_lock(CallContext&, FunctionRef<void()> change);
 
   Attachments& attachments() { return attachments_; }
 

@@ -4,9 +4,9 @@
 
 #include "data/storage_error.h"
 #include "storage/index/index_manager.h"
+#include "storage/on_demand/on_demand_storage.h"
 #include "storage/on_demand/replay.h"
 #include "storage/side_files/multi_table_recovery.h"
-#include "storage/on_demand/on_demand_storage.h"
 #include "storage/table/table_writer.h"
 
 namespace quorvane {
@@ -23,12 +23,13 @@ void change_files_of(std::span<Table* const> tables, FunctionRef<void()> steps) 
 /// Publishes what several writers hold as one transaction in their logs.
 class SpanningCommit {
  public:
-  SpanningCommit(std::vector<TableChanges> all, CommitOutcome& outcome, Work& work) : outcome_(outcome), work_(work) {
+  SpanningCommit(std::vector<TableChanges> all, CommitOutcome& outcome, CallContext& context)
+      : outcome_(outcome), context_(context) {
     std::erase_if(all, [](const TableChanges& table) { return table.changes.empty(); });
     std::ranges::sort(all, is_locked_before, [](const TableChanges& table) -> Table& { return *table.table; });
     for (TableChanges& table : all) {
-      TableWriter& writer = writers_.emplace_back(table.table, work, Locking::alone);
-      TableIndexes(*table.table).mark_stale(work);
+      TableWriter& writer = writers_.emplace_back(table.table, context, Locking::alone);
+      IndexManager(*table.table).mark_stale(context);
       for (ChangeSet& change : table.changes) writer.add(std::move(change));
       tables_.push_back(table.table.get());
       if (!writer.state_.in_memory()) on_disk_.push_back(&writer);
@@ -44,19 +45,19 @@ class SpanningCommit {
         write_logs();
         publish();
       });
-      for (TableWriter& writer : writers_) writer.state_.keep_house(work_);
+      for (TableWriter& writer : writers_) writer.state_.maybe_compact(context_);
     }
     outcome_ = CommitOutcome::committed;
     for (TableWriter* writer : on_disk_) sync(*writer);
   }
 
  private:
-  void sync(TableWriter& writer) const { writer.state_.files().sync(work_.durability); }
+  void sync(TableWriter& writer) const { writer.state_.files().sync(context_.durability); }
 
   void write_logs() {
     std::vector<Path> paths;
     for (TableWriter* writer : on_disk_) paths.push_back(writer->table().path());
-    transaction_ = new_log_transaction(work_);
+    transaction_ = new_log_transaction(context_);
     for (TableWriter* writer : on_disk_) {
       writer->create_empty_file();
       transaction_.tables = tables_as_seen_from(writer->table().path(), paths);
@@ -78,7 +79,7 @@ class SpanningCommit {
     } catch (const Error&) {
       failure = std::current_exception();
     }
-    TableState::publish(tables_, [&] {
+    OnDemandStorage::publish(tables_, [&] {
       for (TableWriter& writer : writers_) {
         writer.state_.changed_by_id |= writer.draft_.names_rows;
         writer.state_.note(std::move(writer.draft_.changes));
@@ -88,17 +89,17 @@ class SpanningCommit {
   }
 
   CommitOutcome& outcome_;
-  Work& work_;
+  CallContext& context_;
   std::deque<TableWriter> writers_;
   std::vector<Table*> tables_;
   std::vector<TableWriter*> on_disk_;
   LogTransaction transaction_;
 };
 
-void commit_changes(uint64_t txn_id, std::vector<TableChanges> tables, Work& work) {
+void commit_changes(uint64_t txn_id, std::vector<TableChanges> tables, CallContext& context) {
   CommitOutcome outcome = CommitOutcome::not_committed;
   try {
-    SpanningCommit(std::move(tables), outcome, work).run();
+    SpanningCommit(std::move(tables), outcome, context).run();
   } catch (const Error& cause) {
     throw CommitError(txn_id, outcome, cause);
   }

@@ -18,6 +18,6 @@ struct TableChanges {
 
 /// Publishes the changes of all tables in one step: whoever is killed whenever, all appear or none. The caller holds
 /// the TableLocks. No change may add a column. Every failure is a CommitError for `txn_id`.
-void commit_changes(uint64_t txn_id, std::vector<TableChanges>, Work&);
+void commit_changes(uint64_t txn_id, std::vector<TableChanges>, CallContext&);
 
 }  // namespace quorvane

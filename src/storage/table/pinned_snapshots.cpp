@@ -12,7 +12,7 @@ namespace {
 
 struct Keepers {
   std::mutex mutex;  // Guards the set and what each of them keeps.
-  std::set<KeptSnapshots*> all;
+  std::set<PinnedSnapshots*> all;
   std::atomic<bool> any = false;
 };
 
@@ -26,19 +26,19 @@ Keepers& keepers() {
 
 }  // namespace
 
-KeptSnapshots::KeptSnapshots() {
+PinnedSnapshots::PinnedSnapshots() {
   std::lock_guard guard(keepers().mutex);
   keepers().all.insert(this);
   keepers().any = true;
 }
 
-KeptSnapshots::~KeptSnapshots() {
+PinnedSnapshots::~PinnedSnapshots() {
   std::lock_guard guard(keepers().mutex);
   keepers().all.erase(this);
   keepers().any = !keepers().all.empty();
 }
 
-SnapshotPtr KeptSnapshots::snapshot(const TablePtr& table) {
+SnapshotPtr PinnedSnapshots::snapshot(const TablePtr& table) {
   {
     std::lock_guard guard(keepers().mutex);
     if (auto found = kept_.find(table); found != kept_.end()) return found->second;
@@ -48,22 +48,22 @@ SnapshotPtr KeptSnapshots::snapshot(const TablePtr& table) {
   return kept_.try_emplace(table, std::move(newest)).first->second;
 }
 
-bool KeptSnapshots::keeps(const TablePtr& table) const {
+bool PinnedSnapshots::keeps(const TablePtr& table) const {
   std::lock_guard guard(keepers().mutex);
   return kept_.contains(table);
 }
 
-void KeptSnapshots::forget(const TablePtr& table) {
+void PinnedSnapshots::forget(const TablePtr& table) {
   std::lock_guard guard(keepers().mutex);
   kept_.erase(table);
 }
 
-void KeptSnapshots::hand_over(std::span<Table* const> tables) {
+void PinnedSnapshots::hand_over(std::span<Table* const> tables) {
   if (!keepers().any) return;
   std::lock_guard guard(keepers().mutex);
   for (Table* changing : tables) {
     TablePtr table = changing->shared_from_this();
-    for (KeptSnapshots* keeper : keepers().all)
+    for (PinnedSnapshots* keeper : keepers().all)
       if (!keeper->kept_.contains(table))
         if (SnapshotPtr before = table->state().visible()) keeper->kept_.emplace(table, std::move(before));
   }

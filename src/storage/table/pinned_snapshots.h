@@ -10,11 +10,11 @@ namespace quorvane {
 
 /// Keeps tables as they were when it was made: a writer of this process hands it the snapshot that it is about to
 /// replace. Changes of other processes show until the first `snapshot` of a table. In a forked child it gets nothing.
-class KeptSnapshots {
+class PinnedSnapshots {
  public:
-  KeptSnapshots();
-  KeptSnapshots(const KeptSnapshots&) = delete;
-  ~KeptSnapshots();
+  PinnedSnapshots();
+  PinnedSnapshots(const PinnedSnapshots&) = delete;
+  ~PinnedSnapshots();
 
   /// Returns the kept snapshot. If there is none, it keeps and returns the newest.
   SnapshotPtr snapshot(const TablePtr&);

@@ -4,8 +4,8 @@
 
 #include "base/error.h"
 #include "storage/index/index_manager.h"
-#include "storage/table/pinned_snapshots.h"
 #include "storage/on_demand/on_demand_storage.h"
+#include "storage/table/pinned_snapshots.h"
 #include "storage/table/table_writer.h"
 
 namespace quorvane {
@@ -13,8 +13,9 @@ namespace {
 
 /// Waits only briefly. The caller may hold the lock of a table that it writes, so these locks may come out of order,
 /// and their holder may be waiting for that one.
-void try_to_lock(std::optional<TableLocks>& locks, std::span<const TablePtr> tables, const Work& work) {
-  Work brief{.lock_deadline = Deadline::clock::now() + std::chrono::milliseconds(20), .durability = work.durability};
+void try_to_lock(std::optional<TableLocks>& locks, std::span<const TablePtr> tables, const CallContext& context) {
+  CallContext brief{.lock_deadline = Deadline::clock::now() + std::chrono::milliseconds(20),
+                    .durability = context.durability};
   try {
     locks.emplace(std::vector(tables.begin(), tables.end()), brief);
   } catch (const Error& error) {
@@ -26,7 +27,7 @@ void try_to_lock(std::optional<TableLocks>& locks, std::span<const TablePtr> tab
 
 Table::Table(DatabasePtr database, Catalog& catalog, std::string name, const Path& path)
     : database_(std::move(database)),
-      state_(std::make_unique<TableState>(catalog, std::move(name), path, database_->in_memory())) {}
+      state_(std::make_unique<OnDemandStorage>(catalog, std::move(name), path, database_->in_memory())) {}
 
 Table::~Table() = default;
 
@@ -71,7 +72,9 @@ RowIds Table::take_ids(uint64_t count) {
   return ids_after(before, count);
 }
 
-bool Table::give_back_ids(RowId first, RowId last, uint64_t life) { return state_->give_back_ids(first, last, life); }
+bool Table::give_back_ids(RowId first, RowId last, uint64_t incarnation) {
+  return state_->give_back_ids(first, last, incarnation);
+}
 
 int64_t Table::reserved_numbers() { return state_->reserved_numbers(); }
 
@@ -81,34 +84,34 @@ void Table::give_back_numbers(int64_t before, int64_t last) {
   state_->reserved_numbers().compare_exchange_strong(last, before);
 }
 
-std::optional<RowId> Table::insert_unsaved(const SchemaPtr& seen, std::span<const Value> row, Work& work) {
-  auto no_writers = state_->lock_in_process(work);
+std::optional<RowId> Table::insert_unsaved(const SchemaPtr& seen, std::span<const Value> row, CallContext& context) {
+  auto no_writers = state_->lock_in_process(context);
   auto guard = state_->look(state_->has_unsaved_rows() ? Look::at_words : Look::at_table_file);
   if (state_->is_due_for_auto_flush()) {
     guard.unlock();
-    TableWriter(shared_from_this(), work, Locking::alone).publish();
+    TableWriter(shared_from_this(), context, Locking::alone).publish();
     guard = state_->look(Look::at_words);
   }
-  KeptSnapshots::hand_over(std::array{this});
+  PinnedSnapshots::hand_over(std::array{this});
   std::optional<RowId> id = state_->add_unsaved(seen, row);
   if (!id || !state_->is_due_for_auto_flush()) return id;
   guard.unlock();
   try {
-    TableWriter(shared_from_this(), work, Locking::alone).publish();
+    TableWriter(shared_from_this(), context, Locking::alone).publish();
   } catch (const Error&) {
     // The row is there, so this call has succeeded. The next one tries again and reports the error.
   }
   return id;
 }
 
-void Table::flush(Work& work) {
-  if (state_->has_unsaved_rows()) TableWriter(shared_from_this(), work, Locking::alone).publish();
+void Table::flush(CallContext& context) {
+  if (state_->has_unsaved_rows()) TableWriter(shared_from_this(), context, Locking::alone).publish();
   {
     auto guard = state_->look(Look::at_words);
     state_->changed_by_id = false;
   }
   if (!state_->in_memory()) state_->files().sync_all();
-  TableIndexes(*this).write_checkpoints(work);
+  IndexManager(*this).write_checkpoints(context);
 }
 
 Unflushed Table::unflushed() {
@@ -121,12 +124,12 @@ void Table::set_auto_flush(AutoFlush limits) {
   state_->auto_flush = limits;
 }
 
-std::vector<SnapshotPtr> snapshots_together(std::span<const TablePtr> tables, Work& work) {
+std::vector<SnapshotPtr> snapshots_together(std::span<const TablePtr> tables, CallContext& context) {
   constexpr int kTriesWithoutLocks = 8;
   for (int tries = 1;; ++tries) {
-    work.check_cancelled();
+    context.check_cancelled();
     std::optional<TableLocks> locks;
-    if (tries % kTriesWithoutLocks == 0) try_to_lock(locks, tables, work);
+    if (tries % kTriesWithoutLocks == 0) try_to_lock(locks, tables, context);
     std::vector<SnapshotPtr> snapshots;
     for (const TablePtr& table : tables) snapshots.push_back(table->snapshot());
     auto is_current = [](const TablePtr& table, const SnapshotPtr& snapshot) { return table->is_current(*snapshot); };

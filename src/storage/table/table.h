@@ -11,10 +11,10 @@
 #include <string>
 #include <vector>
 
-#include "storage/table/attachments.h"
-#include "storage/table/database.h"
 #include "storage/format/block_compression.h"
 #include "storage/snapshot/snapshot.h"
+#include "storage/table/attachments.h"
+#include "storage/table/database.h"
 
 namespace quorvane {
 
@@ -31,7 +31,7 @@ struct Unflushed {
   bool changed_by_id = false;  // Rows were updated or deleted since the last `flush`.
 };
 
-class TableState;
+class OnDemandStorage;
 
 class Table : public std::enable_shared_from_this<Table> {
  public:
@@ -66,7 +66,7 @@ class Table : public std::enable_shared_from_this<Table> {
   /// Takes ids that nobody else gets in this life of the table. It needs no lock.
   RowIds take_ids(uint64_t count);
   /// Gives back the ids from `first` to `last` if nobody has taken any since, and tells whether it did.
-  bool give_back_ids(RowId first, RowId last, uint64_t life);
+  bool give_back_ids(RowId first, RowId last, uint64_t incarnation);
 
   /// Returns the AUTOINCREMENT number up to which open transactions, of any process, have drawn numbers; or 0.
   int64_t reserved_numbers();
@@ -79,10 +79,10 @@ class Table : public std::enable_shared_from_this<Table> {
   /// others after the next writer, `flush`, `close` or auto-flush. Only the first makes a system call. It declines, and
   /// the row must be written, if the schema is no longer `seen` or has constraints or vectors. The caller knows of
   /// indexes.
-  std::optional<RowId> insert_unsaved(const SchemaPtr& seen, std::span<const Value> row, Work&);
+  std::optional<RowId> insert_unsaved(const SchemaPtr& seen, std::span<const Value> row, CallContext&);
 
   /// Saves the unsaved rows, and puts every file written since the last flush on stable storage.
-  void flush(Work&);
+  void flush(CallContext&);
   Unflushed unflushed();
   void set_auto_flush(AutoFlush);
 
@@ -90,16 +90,16 @@ class Table : public std::enable_shared_from_this<Table> {
   Attachments& attachments() { return attachments_; }
 
   /// Is for the writers of this folder.
-  TableState& state() { return *state_; }
+  OnDemandStorage& state() { return *state_; }
 
  private:
   DatabasePtr database_;
-  std::unique_ptr<TableState> state_;
+  std::unique_ptr<OnDemandStorage> state_;
   Attachments attachments_;
 };
 
 /// Returns snapshots that show one moment, so that none holds half a COMMIT.
-std::vector<SnapshotPtr> snapshots_together(std::span<const TablePtr>, Work&);
+std::vector<SnapshotPtr> snapshots_together(std::span<const TablePtr>, CallContext&);
 
 /// Counts the epoch steps that this process has made, in all tables.
 uint64_t epoch_bump_generation();

@@ -14,16 +14,16 @@ bool is_under(const Path& inner, const Path& outer) { return std::ranges::mismat
 
 }  // namespace
 
-OpenTables& OpenTables::instance() {
+TableCache& TableCache::instance() {
   // It is never destroyed: other threads may still be at work while the process ends.
-  static OpenTables* tables = [] {
+  static TableCache* tables = [] {
     after_fork([] { tables->reset_after_fork(); });
-    return new OpenTables;
+    return new TableCache;
   }();
   return *tables;
 }
 
-DatabasePtr OpenTables::database(const Path& directory, FunctionRef<DatabasePtr()> open) {
+DatabasePtr TableCache::database(const Path& directory, FunctionRef<DatabasePtr()> open) {
   std::lock_guard guard(mutex_);
   if (DatabasePtr known = databases_[directory].lock()) return known;
   std::erase_if(databases_, [](const auto& entry) { return entry.second.expired(); });
@@ -32,7 +32,7 @@ DatabasePtr OpenTables::database(const Path& directory, FunctionRef<DatabasePtr(
   return database;
 }
 
-TablePtr OpenTables::find(const std::string& key) {
+TablePtr TableCache::find(const std::string& key) {
   std::lock_guard guard(mutex_);
   auto found = tables_.find(key);
   if (found == tables_.end()) return nullptr;
@@ -40,7 +40,7 @@ TablePtr OpenTables::find(const std::string& key) {
   return found->second.table;
 }
 
-TablePtr OpenTables::find_or_open(const std::string& key, FunctionRef<TablePtr()> open) {
+TablePtr TableCache::find_or_open(const std::string& key, FunctionRef<TablePtr()> open) {
   std::lock_guard guard(mutex_);
   if (auto found = tables_.find(key); found != tables_.end()) return found->second.table;
   if (tables_.size() >= kMostIdleTables) {
@@ -54,7 +54,7 @@ TablePtr OpenTables::find_or_open(const std::string& key, FunctionRef<TablePtr()
   return table;
 }
 
-std::vector<DatabasePtr> OpenTables::databases_under(const Path& directory) {
+std::vector<DatabasePtr> TableCache::databases_under(const Path& directory) {
   std::lock_guard guard(mutex_);
   std::vector<DatabasePtr> found;
   for (const auto& [path, known] : databases_)
@@ -62,7 +62,7 @@ std::vector<DatabasePtr> OpenTables::databases_under(const Path& directory) {
   return found;
 }
 
-std::vector<TablePtr> OpenTables::tables_under(const Path& directory) {
+std::vector<TablePtr> TableCache::tables_under(const Path& directory) {
   std::lock_guard guard(mutex_);
   std::vector<TablePtr> found;
   for (const auto& [key, entry] : tables_)
@@ -70,25 +70,25 @@ std::vector<TablePtr> OpenTables::tables_under(const Path& directory) {
   return found;
 }
 
-void OpenTables::close_idle(const Path& directory) {
+void TableCache::close_idle(const Path& directory) {
   std::lock_guard guard(mutex_);
   for (Entries::iterator entry : idle_tables())
     if (is_under(entry->second.table->path(), directory)) close(entry);
 }
 
-std::vector<OpenTables::Entries::iterator> OpenTables::idle_tables() {
+std::vector<TableCache::Entries::iterator> TableCache::idle_tables() {
   std::vector<Entries::iterator> idle;
   for (auto entry = tables_.begin(); entry != tables_.end(); ++entry)
     if (entry->second.table.use_count() == 1 && entry->second.table->state().is_idle()) idle.push_back(entry);
   return idle;
 }
 
-void OpenTables::close(Entries::iterator entry) {
+void TableCache::close(Entries::iterator entry) {
   if (uint64_t steps = entry->second.table->state().unsaved_steps) unsaved_steps_[entry->first] = steps;
   tables_.erase(entry);
 }
 
-void OpenTables::reset_after_fork() {
+void TableCache::reset_after_fork() {
   std::construct_at(&mutex_);
   for (const auto& [path, known] : databases_)
     if (DatabasePtr database = known.lock()) database->reset_after_fork();

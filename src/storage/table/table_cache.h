@@ -12,10 +12,10 @@
 
 namespace quorvane {
 
-class OpenTables {
+class TableCache {
  public:
   /// Returns the one of this process.
-  static OpenTables& instance();
+  static TableCache& instance();
 
   DatabasePtr database(const Path& directory, FunctionRef<DatabasePtr()> open);
 

@@ -6,14 +6,14 @@
 
 namespace quorvane {
 
-TableLock::TableLock(Table& table, Work& work) : table_(table) { table.state().lock(work); }
+TableLock::TableLock(Table& table, CallContext& context) : table_(table) { table.state().lock(context); }
 
 TableLock::~TableLock() { table_.state().unlock(); }
 
-TableLocks::TableLocks(std::vector<TablePtr> tables, Work& work) : tables_(std::move(tables)) {
+TableLocks::TableLocks(std::vector<TablePtr> tables, CallContext& context) : tables_(std::move(tables)) {
   std::ranges::sort(tables_, is_locked_before, [](const TablePtr& table) -> Table& { return *table; });
-  for (const TablePtr& table : tables_) locks_.emplace_back(*table, work);
-  for (const TablePtr& table : tables_) table->state().prepare(work);
+  for (const TablePtr& table : tables_) locks_.emplace_back(*table, context);
+  for (const TablePtr& table : tables_) table->state().prepare(context);
 }
 
 bool is_locked_before(const Table& a, const Table& b) {

@@ -12,7 +12,7 @@ namespace quorvane {
 /// thread takes meanwhile on this table join it. It is released by the thread that made it.
 class TableLock {
  public:
-  TableLock(Table&, Work&);
+  TableLock(Table&, CallContext&);
   TableLock(const TableLock&) = delete;
   ~TableLock();
 
@@ -23,7 +23,7 @@ class TableLock {
 /// Locks several tables in the order of their paths, and brings them up to date: what they show stays true meanwhile.
 class TableLocks {
  public:
-  TableLocks(std::vector<TablePtr>, Work&);
+  TableLocks(std::vector<TablePtr>, CallContext&);
 
  private:
   std::vector<TablePtr> tables_;

@@ -9,9 +9,9 @@
 #include "storage/constraints/check.h"
 #include "storage/constraints/defaults.h"
 #include "storage/constraints/foreign_keys.h"
-#include "storage/on_demand/compaction.h"
 #include "storage/format/schema_block.h"
 #include "storage/index/index_manager.h"
+#include "storage/on_demand/compaction.h"
 #include "storage/on_demand/on_demand_storage.h"
 
 namespace quorvane {
@@ -21,7 +21,7 @@ namespace {
 constexpr uint64_t kMostBytesHeld = 64 << 20;
 
 /// Stands for the life of a table that starts anew, until it is published.
-constexpr uint64_t kUnbornLife = UINT64_MAX;
+constexpr uint64_t kPendingIncarnation = UINT64_MAX;
 
 bool has_quantized_columns(const TableSchema& schema) {
   return std::ranges::any_of(schema.columns, is_quantized, &Column::type);
@@ -29,10 +29,10 @@ bool has_quantized_columns(const TableSchema& schema) {
 
 }  // namespace
 
-TableWriter::TableWriter(TablePtr table, Work& work, Locking locking)
-    : table_(std::move(table)), state_(table_->state()), work_(work), lock_(std::in_place, *table_, work) {
+TableWriter::TableWriter(TablePtr table, CallContext& context, Locking locking)
+    : table_(std::move(table)), state_(table_->state()), context_(context), lock_(std::in_place, *table_, context) {
   auto prepare = [&] {
-    state_.prepare(work_);
+    state_.prepare(context_);
     auto guard = state_.look(Look::at_words);
     schema_ = state_.schema();
   };
@@ -40,8 +40,8 @@ TableWriter::TableWriter(TablePtr table, Work& work, Locking locking)
   if (locking == Locking::with_related) {
     if (std::vector<TablePtr> tables = related_tables(table_); tables.size() > 1) {
       lock_.reset();  // Several tables are locked in their order.
-      related_.emplace(std::move(tables), work);
-      lock_.emplace(*table_, work);
+      related_.emplace(std::move(tables), context);
+      lock_.emplace(*table_, context);
       prepare();
     }
   }
@@ -52,10 +52,10 @@ TableWriter::TableWriter(TablePtr table, Work& work, Locking locking)
   prepare();
 }
 
-TableWriter::TableWriter(TablePtr table, TableSchema schema, Work& work)
+TableWriter::TableWriter(TablePtr table, TableSchema schema, CallContext& context)
     : table_(std::move(table)),
       state_(table_->state()),
-      work_(work),
+      context_(context),
       schema_(std::make_shared<TableSchema>(std::move(schema))) {
   truncate();
 }
@@ -73,12 +73,12 @@ Applied TableWriter::apply(ChangeSet change) {
   if (draft_.bytes > kMostBytesHeld) write_groups_ahead();
   if (change.inserts) change.inserts = completed(std::move(change.inserts));
   ArrowSchemaPtr given = change.inserts ? change.inserts->schema() : nullptr;
-  change = conform(std::move(change), *schema_);
+  change = coerce_change(std::move(change), *schema_);
   Applied applied = change.names_rows() ? narrow(change, *now()) : Applied{};
   bool adds_columns = change.schema && change.schema->columns.size() > schema_->columns.size();
   applied.changed = change.inserts || change.names_rows() || adds_columns;
   if (!applied.changed) return applied;
-  if (has_rules()) check_constraints(std::array{ChangedTable(table_, now(), change, std::move(given), work_)});
+  if (has_rules()) check_constraints(std::array{ChangedTable(table_, now(), change, std::move(given), context_)});
 
   if (change.inserts && change.insert_ids.empty()) {
     uint64_t rows = change.inserts->num_rows();
@@ -91,17 +91,17 @@ Applied TableWriter::apply(ChangeSet change) {
 
 BatchPtr TableWriter::completed(BatchPtr rows) {
   auto highest_taken = [&](int column) {
-    int64_t highest = highest_number(*now(), column, work_);
+    int64_t highest = highest_number(*now(), column, context_);
     int64_t reserved = draft_.fresh_ids ? 0 : table_->reserved_numbers();
     return reserved == 0 ? highest : std::max(highest, reserved);
   };
-  return complete(std::move(rows), *schema_, highest_taken, work_.now).rows;
+  return complete(std::move(rows), *schema_, highest_taken, context_.now).rows;
 }
 
 /// Most tables have nothing to check, and inserting into them builds no snapshot.
 bool TableWriter::has_rules() {
   return related_ || schema_->has_constraints() ||
-         std::ranges::count(TableIndexes(*table_).definitions(*schema_), true, &IndexDefinition::unique);
+         std::ranges::count(IndexManager(*table_).definitions(*schema_), true, &IndexDefinition::unique);
 }
 
 void TableWriter::add(ChangeSet change) {
@@ -127,14 +127,14 @@ void TableWriter::write_groups_ahead() {
   state_.change_files([&] {
     SnapshotPtr rows = now();
     if (!draft_.ahead && !state_.file_state().image) {
-      draft_.ahead = state_.files().create({.schema = is_creating ? schema_ : state_.saved()->schema}, work_);
-      if (!is_creating) state_.look_again();
+      draft_.ahead = state_.files().create({.schema = is_creating ? schema_ : state_.saved()->schema}, context_);
+      if (!is_creating) state_.reload();
     }
     draft_.ahead =
-        state_.files().write_groups_ahead(*rows, draft_.ahead ? draft_.ahead : state_.file_state().image, work_);
+        state_.files().write_groups_ahead(*rows, draft_.ahead ? draft_.ahead : state_.file_state().image, context_);
     auto stored = std::make_shared<Snapshot>(snapshot_of(*draft_.ahead));
     stored->schema = schema_;
-    stored->life = rows->life;
+    stored->incarnation = rows->incarnation;
     stored->epoch = rows->epoch;
     draft_.rows = std::move(stored);
   });
@@ -147,7 +147,7 @@ void TableWriter::truncate() {
   for (Column& column : schema->columns) column.dimension = 0;
   schema_ = std::move(schema);
   draft_ = {};
-  draft_.rows = std::make_shared<Snapshot>(Snapshot{.schema = schema_, .life = kUnbornLife});
+  draft_.rows = std::make_shared<Snapshot>(Snapshot{.schema = schema_, .incarnation = kPendingIncarnation});
   draft_.fresh_ids = 0;
 }
 
@@ -167,22 +167,22 @@ void TableWriter::publish() {
   if (has_news) publish_draft();
   lock_.reset();
   related_.reset();
-  if (!state_.in_memory() && work_.durability != Durability::fast) state_.files().sync(work_.durability);
+  if (!state_.in_memory() && context_.durability != DurabilityLevel::fast) state_.files().sync(context_.durability);
 }
 
 void TableWriter::publish_draft() {
-  TableIndexes(*table_).mark_stale(work_);
+  IndexManager(*table_).mark_stale(context_);
   state_.change_files([&] {
     bool files_changed = !state_.in_memory() && write_files();
     SnapshotPtr rows;
     if (state_.in_memory() && draft_.new_columns)
-      rows = std::make_shared<Snapshot>(with_columns(*now(), *draft_.new_columns, work_));
+      rows = std::make_shared<Snapshot>(with_columns(*now(), *draft_.new_columns, context_));
     else if (!files_changed && (draft_.fresh_ids || draft_.laid > 0 || draft_.bytes > kLargestSmallChange))
       rows = now();
 
     Table* table = table_.get();
-    TableState::publish({&table, 1}, [&] {
-      if (draft_.fresh_ids) state_.note_new_life(*draft_.fresh_ids);
+    OnDemandStorage::publish({&table, 1}, [&] {
+      if (draft_.fresh_ids) state_.note_new_incarnation(*draft_.fresh_ids);
       if (draft_.saves_unsaved_rows) state_.note_unsaved_rows_saved();
       if (draft_.codec) state_.codec_in_memory = *draft_.codec;
       state_.changed_by_id |= draft_.names_rows;
@@ -190,7 +190,7 @@ void TableWriter::publish_draft() {
     });
   });
   draft_ = {};
-  state_.keep_house(work_);
+  state_.maybe_compact(context_);
 }
 
 bool TableWriter::write_files() {
@@ -199,9 +199,9 @@ bool TableWriter::write_files() {
     write_columns();
   } else if (draft_.codec) {
     create_empty_file();
-    files.write_codec(*draft_.codec, work_);
+    files.write_codec(*draft_.codec, context_);
   } else if (draft_.fresh_ids && state_.file_state().image) {
-    files.rewrite(*now(), keep_columns(*schema_), work_);
+    files.rewrite(*now(), keep_columns(*schema_), context_);
   } else if (draft_.fresh_ids || draft_.ahead) {
     write_groups();
   } else {
@@ -212,12 +212,12 @@ bool TableWriter::write_files() {
 
 bool TableWriter::write_changes() {
   const FileState& stored = state_.file_state();
-  Route route = draft_.adds_columns
-                    ? Route::groups
-                    : choose_route(draft_.changes, *schema_, stored, work_.durability, [&] { return state_.saved(); });
-  if (route != Route::groups) {
+  WriteTarget route = draft_.adds_columns ? WriteTarget::groups
+                                          : choose_write_target(draft_.changes, *schema_, stored, context_.durability,
+                                                                [&] { return state_.saved(); });
+  if (route != WriteTarget::groups) {
     create_empty_file();
-    state_.files().write_beside(route, draft_.changes, *schema_, work_);
+    state_.files().write_beside(route, draft_.changes, *schema_, context_);
     return false;
   }
   write_groups();
@@ -226,28 +226,28 @@ bool TableWriter::write_changes() {
 
 void TableWriter::write_groups() {
   if (const ImagePtr& image = draft_.ahead ? draft_.ahead : state_.file_state().image)
-    state_.files().fold(*now(), image, work_);
+    state_.files().fold(*now(), image, context_);
   else
-    state_.files().create(*now(), work_);
+    state_.files().create(*now(), context_);
 }
 
 void TableWriter::write_columns() {
   const SchemaChange& change = *draft_.new_columns;
   create_empty_file();
   // A footer without constraints would take those that the table was declared with.
-  if (!change.schema.has_constraints()) state_.forget_declared_constraints(work_);
-  if (!change.keeps_rows_of(*schema_)) return state_.files().rewrite(*now(), change, work_);
+  if (!change.schema.has_constraints()) state_.forget_declared_constraints(context_);
+  if (!change.keeps_rows_of(*schema_)) return state_.files().rewrite(*now(), change, context_);
 
-  Snapshot rows = with_columns(*now(), change, work_);
-  if (change.schema.extends(*schema_)) return state_.files().write_schema(rows.schema, work_);
+  Snapshot rows = with_columns(*now(), change, context_);
+  if (change.schema.extends(*schema_)) return state_.files().write_schema(rows.schema, context_);
   // The side files know columns by their old names.
-  state_.files().fold(rows, state_.file_state().image, work_);
+  state_.files().fold(rows, state_.file_state().image, context_);
 }
 
 void TableWriter::create_empty_file() {
   if (state_.file_state().image) return;
-  state_.files().create(*state_.saved(), work_);
-  state_.look_again();
+  state_.files().create(*state_.saved(), context_);
+  state_.reload();
 }
 
 SnapshotPtr TableWriter::finish_creation() {
@@ -255,15 +255,15 @@ SnapshotPtr TableWriter::finish_creation() {
   return now();
 }
 
-Applied write(const TableRef& table, Plan plan, Work& work) {
-  TableWriter writer(table.table(), work);
+Applied write(const TableRef& table, Plan plan, CallContext& context) {
+  TableWriter writer(table.table(), context);
   Applied applied = writer.apply(plan(*writer.now()));
   writer.publish();
   return applied;
 }
 
-Applied write(const TableRef& table, ChangeSet change, Work& work) {
-  TableWriter writer(table.table(), work);
+Applied write(const TableRef& table, ChangeSet change, CallContext& context) {
+  TableWriter writer(table.table(), context);
   Applied applied = writer.apply(std::move(change));
   writer.publish();
   return applied;

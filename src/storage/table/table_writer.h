@@ -25,7 +25,7 @@ class TableWriter {
  public:
   /// Takes the table's lock, or joins the one that this thread holds, and saves the table's unsaved rows. Of two
   /// writers on one table, only one may have applied changes at a time.
-  TableWriter(TablePtr, Work&, Locking = Locking::with_related);
+  TableWriter(TablePtr, CallContext&, Locking = Locking::with_related);
 
   Table& table() const { return *table_; }
 
@@ -74,7 +74,7 @@ class TableWriter {
   };
 
   /// Writes the first rows of a table that the Database is creating, and holds the lock of.
-  TableWriter(TablePtr, TableSchema, Work&);
+  TableWriter(TablePtr, TableSchema, CallContext&);
 
   BatchPtr completed(BatchPtr rows);
   bool has_rules();
@@ -91,8 +91,8 @@ class TableWriter {
   SnapshotPtr finish_creation();
 
   TablePtr table_;
-  TableState& state_;
-  Work& work_;
+  OnDemandStorage& state_;
+  CallContext& context_;
   std::optional<TableLocks> related_;  // It is empty if there are none.
   std::optional<TableLock> lock_;
   SchemaPtr schema_;
@@ -103,9 +103,9 @@ class TableWriter {
 using Plan = FunctionRef<ChangeSet(const Snapshot& now)>;
 
 /// Locks, plans, applies and publishes. All changes outside transactions come through here.
-Applied write(const TableRef&, Plan, Work&);
+Applied write(const TableRef&, Plan, CallContext&);
 
 /// Does the same for a ready change. Inserting this way builds no snapshot.
-Applied write(const TableRef&, ChangeSet, Work&);
+Applied write(const TableRef&, ChangeSet, CallContext&);
 
 }  // namespace quorvane

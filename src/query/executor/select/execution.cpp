@@ -5,33 +5,33 @@
 #include <algorithm>
 
 #include "base/stack.h"
-#include "query/expressions/evaluate.h"
-#include "query/expressions/logic.h"
-#include "query/expressions/functions/json_documents.h"
 #include "query/executor/select/fast_paths.h"
+#include "query/expressions/evaluate.h"
+#include "query/expressions/functions/json_documents.h"
+#include "query/expressions/logic.h"
 
 namespace quorvane {
 namespace {
 
 /// Takes one slot, or several that are JSON members of one column.
-Computation::Values evaluating(Slots slots, const SlotTable& table, Work& work) {
-  return [slots = std::move(slots), &table, &work](const Scope& scope, const Rows& rows) {
+Computation::Values evaluating(Slots slots, const SlotTable& table, CallContext& context) {
+  return [slots = std::move(slots), &table, &context](const Scope& scope, const RowSelection& rows) {
     // Single calls do better on a dictionary: they parse each entry once, not each row.
     ArrayPtr documents = slots.size() > 1 ? scope.values(table[slots.front()].inputs.front(), rows) : nullptr;
     if (documents && documents->type_id() != arrow::Type::DICTIONARY) {
       std::vector<std::string> paths;
       for (Slot slot : slots) paths.push_back(*table[slot].json_path);
-      return find_json_members(*documents, paths, work);
+      return find_json_members(*documents, paths, context);
     }
     std::vector<ArrayPtr> values;
-    for (Slot slot : slots) values.push_back(evaluate(*table[slot].expression, scope, rows, work));
+    for (Slot slot : slots) values.push_back(evaluate(*table[slot].expression, scope, rows, context));
     return values;
   };
 }
 
 }  // namespace
 
-BatchPtr run_bound_query(const BoundQuery& query, const Slots& slots, QueryContext& context, ArrowSchemaPtr schema) {
+BatchPtr run_bound_query(const BoundQuery& query, const Slots& slots, ExecutorContext& context, ArrowSchemaPtr schema) {
   Execution execution(query.slots, context);
   Relation rows = execution.open(*query.select, slots);
   execution.project(rows, slots);
@@ -72,7 +72,7 @@ std::vector<Computation> Execution::computations_of(Slots slots) {
     auto end = definition.json_path ? std::stable_partition(next, slots.end(), same_documents) : next + 1;
     if (!definition.subquery)
       computations.push_back(
-          {{next, end}, evaluating({next, end}, table, run_.work), definition.expression->needs_all_rows()});
+          {{next, end}, evaluating({next, end}, table, run_.context), definition.expression->needs_all_rows()});
     else if (std::holds_alternative<CorrelatedSubquery::Keyed>(definition.subquery->way))
       computations.push_back(look_up(*next, *definition.subquery));
     else

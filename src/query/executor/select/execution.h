@@ -4,23 +4,23 @@
 // compute at all. Everything here runs on the statement's thread; only the streams that it builds go to the pool.
 #pragma once
 
-#include "query/session/executor_context.h"
 #include "query/executor/select/relation.h"
+#include "query/session/executor_context.h"
 
 namespace quorvane {
 
 /// Runs a query and returns these slots, under the fields of the schema if one is given.
-BatchPtr run_bound_query(const BoundQuery&, const Slots&, QueryContext&, ArrowSchemaPtr = nullptr);
+BatchPtr run_bound_query(const BoundQuery&, const Slots&, ExecutorContext&, ArrowSchemaPtr = nullptr);
 
 /// Returns what a subquery that is used in this way has to say: the values of its first column, or whether it has rows.
-ArrayPtr subquery_answer(const BoundSelect&, SubqueryUse, const SlotTable&, QueryContext&);
+ArrayPtr subquery_answer(const BoundSelect&, SubqueryUse, const SlotTable&, ExecutorContext&);
 
 /// Must outlive the relations that it returns.
 class Execution {
  public:
-  Execution(const SlotTable& slots, QueryContext& context) : context_(context), run_{slots, context} {}
+  Execution(const SlotTable& slots, ExecutorContext& context) : context_(context), run_{slots, context} {}
 
-  QueryContext& context() const { return context_; }
+  ExecutorContext& context() const { return context_; }
   RunState& run_state() { return run_; }
 
   /// Returns the rows of the SELECT. Those of the wanted slots that it lacks can be computed from it.
@@ -67,7 +67,7 @@ class Execution {
   ArrayPtr aggregate_no_rows(const Grouping&, Slot value);
   Computation repeat(Slot, const CorrelatedSubquery&);
 
-  QueryContext& context_;
+  ExecutorContext& context_;
   RunState run_;
 };
 

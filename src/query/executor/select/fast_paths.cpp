@@ -55,8 +55,8 @@ constexpr SelectPath kPaths[] = {
 }  // namespace
 
 std::optional<Relation> try_paths(const SelectCall& call) {
-  QueryContext& context = call.execution.context();
-  if (!context.use_paths) return std::nullopt;
+  ExecutorContext& context = call.execution.context();
+  if (!context.use_fast_paths) return std::nullopt;
   for (const SelectPath& path : kPaths) {
     // Whether a mere name fits matters only while stages are recorded.
     if ((!path.run && !context.stage) || !path.fits(call)) continue;

@@ -6,10 +6,10 @@
 #include <algorithm>
 
 #include "base/numbers.h"
-#include "query/operators/collect.h"
-#include "query/operators/aggregate/grouping.h"
 #include "query/executor/select/execution.h"
 #include "query/executor/select/fast_paths.h"
+#include "query/operators/aggregate/grouping.h"
+#include "query/operators/collect.h"
 
 namespace quorvane {
 namespace {
@@ -32,7 +32,7 @@ ArrayPtr extreme_by_zones(const Relation& table, Aggregate call, RunState& run) 
   top.keep({column});
   top.sort({{.column = column, .descending = is_maximum}}, 0, 1);
   ArrayPtr value =
-      collect(aggregate_rows(top.take_stream(), {}, {&call, 1}, run.charge, run.work), run.work)->column(0);
+      collect(aggregate_rows(top.take_stream(), {}, {&call, 1}, run.charge, run.context), run.context)->column(0);
   return value->IsValid(0) ? value : nullptr;
 }
 
@@ -90,10 +90,10 @@ void Execution::group(Relation& rows, const Slots& keys, const std::vector<Bound
 
   std::vector<Computation> extremes;
   for (const BoundAggregate& aggregate : aggregates) {
-    if (!keys.empty() || !context_.use_paths || !std::ranges::binary_search(results, aggregate.result)) continue;
+    if (!keys.empty() || !context_.use_fast_paths || !std::ranges::binary_search(results, aggregate.result)) continue;
     ArrayPtr value = extreme_by_zones(rows, aggregate.call, run_);
     if (!value) continue;
-    extremes.push_back({{aggregate.result}, [value](const Scope&, const Rows&) { return std::vector{value}; }});
+    extremes.push_back({{aggregate.result}, [value](const Scope&, const RowSelection&) { return std::vector{value}; }});
     std::erase(results, aggregate.result);
   }
 
@@ -109,7 +109,7 @@ void Execution::group(Relation& rows, const Slots& keys, const std::vector<Bound
     Aggregate& call = calls.emplace_back(aggregate.call);
     if (call.kind != AggregateKind::count_rows) call.column = rows.position(call.column);
   }
-  Stream groups = aggregate_rows(rows.take_stream(), rows.positions(keys), calls, run_.charge, run_.work);
+  Stream groups = aggregate_rows(rows.take_stream(), rows.positions(keys), calls, run_.charge, run_.context);
   rows = Relation(run_, std::move(columns), std::move(groups));
   rows.extend(std::move(extremes));
 }
@@ -134,14 +134,15 @@ void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& wind
   }
   BatchPtr batch = rows.batch();
   std::vector<ArrayPtr> arrays = batch->columns();
-  std::ranges::move(compute_windows(batch, calls, run_.work), std::back_inserter(arrays));
+  std::ranges::move(compute_windows(batch, calls, run_.context), std::back_inserter(arrays));
   rows = Relation(run_, std::move(columns), std::move(arrays), batch->num_rows());
 }
 
 void Execution::keep_distinct(Relation& rows, const Slots& keys, const Slots& later, uint64_t enough) {
   if (keys.empty()) return;
   provide(rows, keys, later);
-  Stream distinct = distinct_rows(rows.take_stream(), rows.positions(united(keys, {})), run_.charge, run_.work, enough);
+  Stream distinct =
+      distinct_rows(rows.take_stream(), rows.positions(united(keys, {})), run_.charge, run_.context, enough);
   rows = Relation(run_, rows.slots(), std::move(distinct));
 }
 

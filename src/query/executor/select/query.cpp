@@ -8,38 +8,38 @@ namespace quorvane {
 namespace {
 
 /// Is a query bound to tables that show one moment.
-class Question {
+class PreparedSelect {
  public:
-  Question(QueryContext& context, FunctionRef<SelectPtr(const Surroundings&)> bind) : context_(context) {
+  PreparedSelect(ExecutorContext& context, FunctionRef<SelectPtr(const BindContext&)> bind) : context_(context) {
     do {
       query_ = {};
-      Surroundings surroundings{&memo_.emplace(context), &query_.slots};
+      BindContext surroundings{&memo_.emplace(context), &query_.slots};
       for (const sql::Cte* cte : context.with) surroundings.with = enter_with(*cte, surroundings.with, context);
       query_.select = bind(surroundings);
-    } while (!context.one_moment());
+    } while (!context.validate_snapshots());
   }
 
   ArrowSchemaPtr schema() const { return output_schema(*query_.select, query_.slots); }
   BatchPtr answer() const { return run_bound_query(query_, query_.select->output_slots(), context_, schema()); }
 
  private:
-  QueryContext& context_;
+  ExecutorContext& context_;
   std::optional<StatementMemo> memo_;
   BoundQuery query_;
 };
 
-Question question_of(const sql::SqlStatement& statement, QueryContext& context, ColumnsBy columns_by) {
+PreparedSelect question_of(const sql::SqlStatement& statement, ExecutorContext& context, ColumnsBy columns_by) {
   if (!is_query(statement)) throw Error{ErrorKind::invalid_input, "Subquery must be SELECT or set operation"};
-  return {context, [&](const Surroundings& surroundings) { return bind_query(statement, surroundings, columns_by); }};
+  return {context, [&](const BindContext& surroundings) { return bind_query(statement, surroundings, columns_by); }};
 }
 
-BatchPtr answer(QueryContext& context, FunctionRef<void(SelectBinder&)> bind) {
-  auto bind_select = [&](const Surroundings& surroundings) {
+BatchPtr answer(ExecutorContext& context, FunctionRef<void(SelectBinder&)> bind) {
+  auto bind_select = [&](const BindContext& surroundings) {
     SelectBinder binder(surroundings);
     bind(binder);
     return binder.finish();
   };
-  return Question(context, bind_select).answer();
+  return PreparedSelect(context, bind_select).answer();
 }
 
 }  // namespace
@@ -49,7 +49,7 @@ bool is_query(const sql::SqlStatement& statement) {
   return statement.is<sql::SelectStatement>() || statement.is<sql::UnionStatement>();
 }
 
-BatchPtr run_query(const sql::SqlStatement& statement, QueryContext& context, ColumnsBy columns_by) {
+BatchPtr run_query(const sql::SqlStatement& statement, ExecutorContext& context, ColumnsBy columns_by) {
   try {
     return question_of(statement, context, columns_by).answer();
   } catch (const Error&) {
@@ -58,16 +58,16 @@ BatchPtr run_query(const sql::SqlStatement& statement, QueryContext& context, Co
   }
 }
 
-ArrowSchemaPtr describe_query(const sql::SqlStatement& statement, QueryContext& context) {
+ArrowSchemaPtr describe_query(const sql::SqlStatement& statement, ExecutorContext& context) {
   return question_of(statement, context, ColumnsBy::name).schema();
 }
 
-BatchPtr run_query_on(const TableRef& table, const sql::SelectStatement& statement, QueryContext& context) {
+BatchPtr run_query_on(const TableRef& table, const sql::SelectStatement& statement, ExecutorContext& context) {
   return answer(context, [&](SelectBinder& binder) { binder.bind(statement, ColumnsBy::name, &table); });
 }
 
 BatchPtr matching_rows(const TableRef& table, SnapshotPtr snapshot, const sql::ExprPtr& where,
-                       std::span<const sql::ExprPtr> values, QueryContext& context) {
+                       std::span<const sql::ExprPtr> values, ExecutorContext& context) {
   context.pin_snapshot(table, std::move(snapshot));
   return answer(context, [&](SelectBinder& binder) { binder.bind_matching(table, where, values); });
 }

@@ -5,8 +5,8 @@
 #pragma once
 
 #include "base/arrow.h"
-#include "query/session/executor_context.h"
 #include "query/ast/statement.h"
+#include "query/session/executor_context.h"
 
 namespace quorvane {
 
@@ -19,18 +19,18 @@ enum class ColumnsBy { name, stored_name, position };
 bool is_query(const sql::SqlStatement&);
 
 /// Returns the rows, never with dictionaries. Refuses a statement that is no query before anything runs.
-BatchPtr run_query(const sql::SqlStatement&, QueryContext&, ColumnsBy = ColumnsBy::name);
+BatchPtr run_query(const sql::SqlStatement&, ExecutorContext&, ColumnsBy = ColumnsBy::name);
 
 /// Returns the names and types that `run_query` would give. It reads no row.
-ArrowSchemaPtr describe_query(const sql::SqlStatement&, QueryContext&);
+ArrowSchemaPtr describe_query(const sql::SqlStatement&, ExecutorContext&);
 
 /// Runs a SELECT without FROM, such as `parse_filter` gives, as if FROM named this very table.
-BatchPtr run_query_on(const TableRef&, const sql::SelectStatement&, QueryContext&);
+BatchPtr run_query_on(const TableRef&, const sql::SelectStatement&, ExecutorContext&);
 
 /// Finds the rows that UPDATE or DELETE means: those of the snapshot for which `where` holds, or all if it is null.
 /// Returns their `_id` and then the value of each expression, in the order of the table. Subqueries that name the
 /// table see the same snapshot.
 BatchPtr matching_rows(const TableRef&, SnapshotPtr, const sql::ExprPtr& where, std::span<const sql::ExprPtr> values,
-                       QueryContext&);
+                       ExecutorContext&);
 
 }  // namespace quorvane

@@ -27,7 +27,7 @@ class SegmentScope final : public Scope {
  public:
   SegmentScope(SegmentReader& reader, Slot id_slot) : reader_(reader), id_slot_(id_slot) {}
 
-  ArrayPtr values(int slot, const Rows& rows) const override {
+  ArrayPtr values(int slot, const RowSelection& rows) const override {
     return reader_.values(column_of_slot(slot, id_slot_), rows);
   }
 
@@ -36,16 +36,17 @@ class SegmentScope final : public Scope {
   Slot id_slot_;
 };
 
-RowTest row_test(const Conditions& conditions, Slot id_slot, Work& work) {
+ResidualPredicate row_test(const Conditions& conditions, Slot id_slot, CallContext& context) {
   if (conditions.empty()) return nullptr;
-  return [all = make_and(conditions), id_slot, &work](SegmentReader& reader, const Rows& rows, uint64_t* bits) {
-    evaluate_mask(*all, SegmentScope(reader, id_slot), rows, bits, work);
-  };
+  return
+      [all = make_and(conditions), id_slot, &context](SegmentReader& reader, const RowSelection& rows, uint64_t* bits) {
+        evaluate_mask(*all, SegmentScope(reader, id_slot), rows, bits, context);
+      };
 }
 
 /// Replaces the slots in a filter by the table's columns, unless it names others.
 bool name_columns(Filter& filter, FunctionRef<std::optional<int>(Slot)> column_of) {
-  for (ColumnTest& test : filter.tests) {
+  for (ColumnPredicate& test : filter.tests) {
     auto column = column_of(test.column);
     if (!column) return false;
     test.column = *column;
@@ -63,7 +64,7 @@ std::vector<T> items_at(const std::vector<T>& items, const std::vector<int>& pos
 
 }  // namespace
 
-ArrayPtr SlotScope::values(int slot, const Rows& rows) const {
+ArrayPtr SlotScope::values(int slot, const RowSelection& rows) const {
   const ArrayPtr& array = arrays_[std::ranges::find(slots_, slot) - slots_.begin()];
   return rows.count == array->length() ? array : take_rows(*array, rows);
 }
@@ -100,7 +101,7 @@ std::vector<int> Relation::positions(const Slots& slots) const {
 
 bool Relation::is_large_table() const {
   auto* scan = std::get_if<TableScan>(&rows_);
-  return scan && scan->filter.passes_every_row() && scan->rest.empty() && scan->snapshot->live_rows > kPickableRows;
+  return scan && scan->filter.passes_every_row() && scan->rest.empty() && scan->snapshot->live_rows > kMorselRows;
 }
 
 void Relation::keep(Slots kept) {
@@ -142,11 +143,11 @@ void Relation::append_in_blocks(const Computation& computation) {
   if (held.rows <= block_rows) {
     added = compute(0);
   } else {
-    const auto blocks = map_ordered(run_->work, divide_up(held.rows, block_rows), compute);
+    const auto blocks = map_ordered(run_->context, divide_up(held.rows, block_rows), compute);
     for (size_t i = 0; i < computation.slots.size(); ++i) {
       std::vector<ArrayPtr> parts;
       for (const auto& block : blocks) parts.push_back(block[i]);
-      added.push_back(concatenate(run_->slots[computation.slots[i]].type, parts, run_->work));
+      added.push_back(concatenate(run_->slots[computation.slots[i]].type, parts, run_->context));
     }
   }
   std::ranges::move(added, std::back_inserter(held.arrays));
@@ -176,15 +177,15 @@ void Relation::filter(BoundPtr condition, Slots kept) {
     return keep(std::move(kept));
   }
   std::vector<int> from = positions(kept);
-  map_columns(std::move(kept), [condition, from, slots = slots_, &work = run_->work](Columns all) {
+  map_columns(std::move(kept), [condition, from, slots = slots_, &context = run_->context](Columns all) {
     Bitmap passing(all.rows, false);
-    evaluate_mask(*condition, SlotScope(slots, all.arrays), {0, all.rows}, passing.words(), work);
+    evaluate_mask(*condition, SlotScope(slots, all.arrays), {0, all.rows}, passing.words(), context);
     Columns passed{items_at(all.arrays, from), static_cast<int64_t>(count_bits(passing.words(), all.rows))};
     if (passed.rows == all.rows) return passed;
     std::vector<uint32_t> rows;
     rows.reserve(passed.rows);
     for_each_set_bit(passing.words(), all.rows, [&](size_t row) { rows.push_back(row); });
-    for (ArrayPtr& array : passed.arrays) array = take_rows(*array, rows, work);
+    for (ArrayPtr& array : passed.arrays) array = take_rows(*array, rows, context);
     return passed;
   });
 }
@@ -193,15 +194,15 @@ void Relation::sort(std::vector<SortKey> keys, uint64_t offset, uint64_t limit) 
   if (keys.empty() || limit == 0) return slice(offset, limit);
   const uint64_t end = saturating_add(offset, limit);
   for (SortKey& key : keys) key.column = position(key.column);
-  Work& work = run_->work;
+  CallContext& context = run_->context;
   if (auto* table = std::get_if<TableScan>(&rows_); table && end < table->snapshot->live_rows) {
     std::vector<SortKey> by_column = keys;
     for (SortKey& key : by_column) key.column = table->columns[key.column];
-    Scan scan(*table->snapshot, table->filter, row_test(table->rest, table->id_slot, work), work);
-    hold(gather(*table->snapshot, top_rows(scan, by_column, end), table->columns, work));
+    Scan scan(*table->snapshot, table->filter, row_test(table->rest, table->id_slot, context), context);
+    hold(gather(*table->snapshot, top_rows(scan, by_column, end), table->columns, context));
   }
-  const bool keeps_many = end > kPickableRows;
-  hold(sort_rows(keeps_many ? take_stream_to_hold() : take_stream(), keys, end, work));
+  const bool keeps_many = end > kMorselRows;
+  hold(sort_rows(keeps_many ? take_stream_to_hold() : take_stream(), keys, end, context));
   slice(offset, kNoLimit);
 }
 
@@ -219,8 +220,8 @@ void Relation::slice(uint64_t offset, uint64_t limit) {
 Stream Relation::take_stream() {
   if (depth_ > kDeepestStream) columns();
   if (auto* scan = std::get_if<TableScan>(&rows_))
-    return scan_table(scan->snapshot, scan->columns, scan->filter, row_test(scan->rest, scan->id_slot, run_->work),
-                      run_->batches, run_->work);
+    return scan_table(scan->snapshot, scan->columns, scan->filter, row_test(scan->rest, scan->id_slot, run_->context),
+                      run_->batches, run_->context);
   if (auto* held = std::get_if<Columns>(&rows_))
     return stream_of(make_batch(schema(slots_), held->rows, std::move(held->arrays)));
   return std::move(std::get<Stream>(rows_));
@@ -238,7 +239,7 @@ BatchPtr Relation::batch(ArrowSchemaPtr fields) {
     const TypePtr& type = run_->slots[slots_[i]].type;
     const bool is_narrow_blob = array->type_id() == arrow::Type::BINARY && type->id() == arrow::Type::LARGE_BINARY;
     if (array->type_id() == arrow::Type::DICTIONARY || is_narrow_blob)
-      array = concatenate(type, {&array, 1}, run_->work);
+      array = concatenate(type, {&array, 1}, run_->context);
   }
   return make_batch(fields ? std::move(fields) : schema(slots_), held.rows, held.arrays);
 }
@@ -255,13 +256,13 @@ Relation::Columns& Relation::columns() {
 }
 
 void Relation::read(uint64_t offset, uint64_t limit) {
-  Work& work = run_->work;
+  CallContext& context = run_->context;
   if (auto* table = std::get_if<TableScan>(&rows_)) {
-    Scan scan(*table->snapshot, table->filter, row_test(table->rest, table->id_slot, work), work);
-    return hold(gather(*table->snapshot, find_rows(scan, offset, limit), table->columns, work));
+    Scan scan(*table->snapshot, table->filter, row_test(table->rest, table->id_slot, context), context);
+    return hold(gather(*table->snapshot, find_rows(scan, offset, limit), table->columns, context));
   }
   depth_ = 0;
-  hold(collect(take_stream_to_hold(), work, offset, limit));
+  hold(collect(take_stream_to_hold(), context, offset, limit));
 }
 
 void Relation::hold(const BatchPtr& batch) {

@@ -11,9 +11,9 @@
 #include <variant>
 #include <vector>
 
+#include "query/binder/bound_select.h"
 #include "query/expressions/scope.h"
 #include "query/operators/scan_table.h"
-#include "query/binder/bound_select.h"
 
 namespace quorvane {
 
@@ -22,7 +22,7 @@ class SlotScope final : public Scope {
  public:
   SlotScope(const Slots& slots, const std::vector<ArrayPtr>& arrays) : slots_(slots), arrays_(arrays) {}
 
-  ArrayPtr values(int slot, const Rows&) const override;
+  ArrayPtr values(int slot, const RowSelection&) const override;
 
  private:
   const Slots& slots_;
@@ -31,7 +31,7 @@ class SlotScope final : public Scope {
 
 /// Gives the values of some slots for a range of rows.
 struct Computation {
-  using Values = std::function<std::vector<ArrayPtr>(const Scope&, const Rows&)>;
+  using Values = std::function<std::vector<ArrayPtr>(const Scope&, const RowSelection&)>;
 
   Slots slots;
   Values values;
@@ -41,8 +41,8 @@ struct Computation {
 /// Is what all relations of one query refer to.
 struct RunState {
   const SlotTable& slots;
-  Work& work;
-  MemoryCharge charge{work.memory};          // Holds groups and the pairs of joins.
+  CallContext& context;
+  MemoryCharge charge{context.memory};       // Holds groups and the pairs of joins.
   ScanBatches batches = ScanBatches::small;  // Changes once a step that groups is waiting for rows.
 };
 

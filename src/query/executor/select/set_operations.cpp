@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "data/concatenate.h"
-#include "query/operators/seen_rows.h"
 #include "query/executor/select/execution.h"
+#include "query/operators/seen_rows.h"
 
 namespace quorvane {
 namespace {
@@ -54,7 +54,7 @@ Relation Execution::unite_all(std::span<Relation> parts) {
 }
 
 Relation Execution::apply(SetOperator set_operator, bool all, Relation left, Relation right) {
-  Stream rows = set_operation(set_operator, all, left.take_stream(), right.take_stream(), run_.charge, run_.work);
+  Stream rows = set_operation(set_operator, all, left.take_stream(), right.take_stream(), run_.charge, run_.context);
   return all ? Relation(run_, left.slots(), std::move(rows), {&left, &right})
              : Relation(run_, left.slots(), std::move(rows));
 }
@@ -68,7 +68,7 @@ Relation Execution::recurse(const Recursion& recursion, const Slots& columns) {
   std::vector<BatchPtr> rounds;
   uint64_t rows = 0;
   while (true) {
-    if (seen) latest = seen->keep_new(latest, run_.work);
+    if (seen) latest = seen->keep_new(latest, run_.context);
     if (latest->num_rows() == 0) break;
     if (std::ssize(rounds) == kMostRounds)
       throw Error(ErrorKind::invalid_input, "Recursive query '", recursion.name, "' did not end within ", kMostRounds,
@@ -80,7 +80,7 @@ Relation Execution::recurse(const Recursion& recursion, const Slots& columns) {
     BoundQuery round = recursion.bind_round(latest);
     latest = run_bound_query(round, round.select->output_slots(), context_);
   }
-  return Relation(run_, columns, concatenate(schema, rounds, run_.work)->columns(), rows);
+  return Relation(run_, columns, concatenate(schema, rounds, run_.context)->columns(), rows);
 }
 
 }  // namespace quorvane

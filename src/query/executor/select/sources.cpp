@@ -5,11 +5,11 @@
 #include <numeric>
 
 #include "data/array_writer.h"
+#include "query/executor/select/execution.h"
 #include "query/expressions/evaluate.h"
 #include "query/expressions/logic.h"
 #include "query/operators/explode.h"
 #include "query/operators/key_index.h"
-#include "query/executor/select/execution.h"
 
 namespace quorvane {
 namespace {
@@ -39,7 +39,7 @@ Slots joined(Slots first, const Slots& second) {
 }
 
 void number_rows(Relation& rows, Slot slot) {
-  auto numbers = [](const Scope&, const Rows& all) {
+  auto numbers = [](const Scope&, const RowSelection& all) {
     FixedWriter<int64_t> out(arrow::int64(), all.count);
     std::iota(out.data(), out.data() + all.count, int64_t{0});
     return std::vector<ArrayPtr>{out.finish()};
@@ -104,9 +104,9 @@ void Execution::join(Relation& left, Relation right, const BoundSource& source, 
   } else if (!on.on_pairs.empty()) {
     for (Slot slot : slots_read(on.on_pairs))
       (reached(source.columns, {slot}).empty() ? left_tested : right_tested).push_back(slot);
-    condition = [all = make_and(on.on_pairs), tested = joined(left_tested, right_tested), &work = run_.work](
+    condition = [all = make_and(on.on_pairs), tested = joined(left_tested, right_tested), &context = run_.context](
                     const BatchPtr& pairs, uint64_t* bits) {
-      evaluate_mask(*all, SlotScope(tested, pairs->columns()), {0, pairs->num_rows()}, bits, work);
+      evaluate_mask(*all, SlotScope(tested, pairs->columns()), {0, pairs->num_rows()}, bits, context);
     };
   }
   const Slots right_output = reached(source.columns, later);
@@ -121,7 +121,7 @@ void Execution::join(Relation& left, Relation right, const BoundSource& source, 
        right.positions(right_output)}};
   join.keeps_left_order = on.keeps_left_order;
   join.condition = std::move(condition);
-  left = Relation(run_, joined(left_output, right_output), join_rows(std::move(join), run_.work), {&left, &right});
+  left = Relation(run_, joined(left_output, right_output), join_rows(std::move(join), run_.context), {&left, &right});
   left.mark_as_pairs();
 }
 
@@ -144,11 +144,11 @@ JoinCondition Execution::test_pairs_ahead(Relation& left, Relation& right, const
   project(pairs, on.row_numbers);
 
   static constexpr int kBoth[] = {0, 1};
-  return
-      [passing = std::make_shared<KeyIndex>(pairs.batch(), kBoth, run_.work)](const BatchPtr& numbers, uint64_t* bits) {
-        const PoolVector<uint32_t> matches = passing->first_matches(*numbers, kBoth);
-        write_bits(bits, matches.size(), [&](size_t i) { return matches[i] != kNoRow; });
-      };
+  return [passing = std::make_shared<KeyIndex>(pairs.batch(), kBoth, run_.context)](const BatchPtr& numbers,
+                                                                                    uint64_t* bits) {
+    const PoolVector<uint32_t> matches = passing->first_matches(*numbers, kBoth);
+    write_bits(bits, matches.size(), [&](size_t i) { return matches[i] != kNoRow; });
+  };
 }
 
 void Execution::add_lateral_view(Relation& rows, const BoundSource& view, const Slots& later) {

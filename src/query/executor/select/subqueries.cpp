@@ -6,13 +6,13 @@
 
 #include "data/array_writer.h"
 #include "data/concatenate.h"
+#include "query/executor/select/execution.h"
 #include "query/expressions/comparison.h"
+#include "query/expressions/deferred_errors.h"
 #include "query/expressions/evaluate.h"
 #include "query/expressions/membership.h"
 #include "query/operators/aggregate/grouping.h"
 #include "query/operators/key_index.h"
-#include "query/expressions/deferred_errors.h"
-#include "query/executor/select/execution.h"
 
 namespace quorvane {
 namespace {
@@ -25,7 +25,7 @@ std::vector<int> first_columns(size_t count) {
   return columns;
 }
 
-BatchPtr batch_of(const Slots& slots, const Scope& scope, const Rows& rows) {
+BatchPtr batch_of(const Slots& slots, const Scope& scope, const RowSelection& rows) {
   arrow::FieldVector fields;
   std::vector<ArrayPtr> columns;
   for (Slot slot : slots) fields.push_back(arrow::field("", columns.emplace_back(scope.values(slot, rows))->type()));
@@ -34,12 +34,12 @@ BatchPtr batch_of(const Slots& slots, const Scope& scope, const Rows& rows) {
 
 Computation computing(Slot slot, auto values, bool needs_all_rows = false) {
   return {{slot},
-          [values](const Scope& scope, const Rows& rows) { return std::vector<ArrayPtr>{values(scope, rows)}; },
+          [values](const Scope& scope, const RowSelection& rows) { return std::vector<ArrayPtr>{values(scope, rows)}; },
           needs_all_rows};
 }
 
 Computation computing_with_notes(Slot slot, auto noted_values, bool needs_all_rows = false) {
-  auto both = [noted_values](const Scope& scope, const Rows& rows) {
+  auto both = [noted_values](const Scope& scope, const RowSelection& rows) {
     const NotedValues noted = noted_values(scope, rows);
     return std::vector{noted.values, noted.notes};
   };
@@ -49,16 +49,16 @@ Computation computing_with_notes(Slot slot, auto noted_values, bool needs_all_ro
 /// Holds the rows of a subquery that has run for all keys: the keys, then the value unless only rows are asked for.
 class KeyedRows {
  public:
-  KeyedRows(const BatchPtr& rows, size_t keys, Work& work)
-      : keys_(first_columns(keys)), index_(rows, keys_, work), values_(rows->columns().back()) {}
+  KeyedRows(const BatchPtr& rows, size_t keys, CallContext& context)
+      : keys_(first_columns(keys)), index_(rows, keys_, context), values_(rows->columns().back()) {}
 
   /// Names the value for keys without rows. A failure to compute it counts only once some key needs it.
-  void set_value_of_no_rows(FunctionRef<ArrayPtr()> compute, const TypePtr& type, Work& work) {
+  void set_value_of_no_rows(FunctionRef<ArrayPtr()> compute, const TypePtr& type, CallContext& context) {
     missing_row_ = values_->length();
     const NotedValues missing = attempt(compute, type);
-    values_ = concatenate(type, std::vector{values_, missing.values}, work);
+    values_ = concatenate(type, std::vector{values_, missing.values}, context);
     missing_note_ = notes_->length();
-    notes_ = concatenate(arrow::utf8(), std::vector{notes_, missing.notes}, work);
+    notes_ = concatenate(arrow::utf8(), std::vector{notes_, missing.notes}, context);
   }
 
   ArrayPtr have_rows(const arrow::RecordBatch& keys, bool negated) const {
@@ -92,19 +92,20 @@ class KeyedRows {
 };
 
 /// Tells for each row whether the two values are equal, or the opposite. It is never NULL.
-ArrayPtr are_equal(const BoundExpr& equality, const std::vector<ArrayPtr>& values, bool negated, Work& work) {
+ArrayPtr are_equal(const BoundExpr& equality, const std::vector<ArrayPtr>& values, bool negated, CallContext& context) {
   const int64_t rows = values.front()->length();
   Bitmap equal(rows, false);
-  evaluate_mask(equality, BatchScope(values), {0, rows}, equal.words(), work);
+  evaluate_mask(equality, BatchScope(values), {0, rows}, equal.words(), context);
   BoolWriter result(rows);
   write_bits(result.words(), rows, [&](size_t i) { return get_bit(equal.words(), i) != negated; });
   return result.finish();
 }
 
 /// Runs a subquery once for each combination of outer values that some rows have.
-class Runs {
+class SubqueryRunner {
  public:
-  Runs(const CorrelatedSubquery& subquery, const Scope& scope, const Rows& rows, QueryContext& context)
+  SubqueryRunner(const CorrelatedSubquery& subquery, const Scope& scope, const RowSelection& rows,
+                 ExecutorContext& context)
       : subquery_(subquery),
         repeated_(std::get<CorrelatedSubquery::Repeated>(subquery.way)),
         context_(context),
@@ -148,8 +149,8 @@ class Runs {
 
   [[gnu::noinline]] void mark_members(const arrow::Array& tested, std::span<const uint32_t> rows, ArrayPtr values,
                                       BoolWriter& found) const {
-    BoundPtr is_in = make_in_answer(make_column(0, subquery_.tested->type()), std::make_shared<const Answer>(values),
-                                    repeated_.type, subquery_.negated);
+    BoundPtr is_in = make_in_answer(make_column(0, subquery_.tested->type()),
+                                    std::make_shared<const SubqueryResult>(values), repeated_.type, subquery_.negated);
     Bitmap bits(rows.size(), false);
     evaluate_mask(*is_in, BatchScope({take_rows(tested, rows)}), {0, std::ssize(rows)}, bits.words(), context_);
     for_each_set_bit(bits.words(), rows.size(), [&](size_t i) { found.set(rows[i], true); });
@@ -157,14 +158,14 @@ class Runs {
 
   const CorrelatedSubquery& subquery_;
   const CorrelatedSubquery::Repeated& repeated_;
-  QueryContext& context_;
+  ExecutorContext& context_;
   const BatchPtr outer_;
-  const RowGroups groups_;
+  const GroupAssignment groups_;
 };
 
 }  // namespace
 
-ArrayPtr subquery_answer(const BoundSelect& select, SubqueryUse use, const SlotTable& slots, QueryContext& context) {
+ArrayPtr subquery_answer(const BoundSelect& select, SubqueryUse use, const SlotTable& slots, ExecutorContext& context) {
   const Slot first = select.output.front().slot;
   const Slots wanted = use == SubqueryUse::exists ? Slots{} : Slots{first};
   Execution execution(slots, context);
@@ -198,24 +199,25 @@ Computation Execution::look_up(Slot slot, const CorrelatedSubquery& subquery, Re
   const BoundSelect& select = *keyed.select;
   const Slot value = select.output.front().slot;
   const TypePtr& type = run_.slots[value].type;
-  auto rows = std::make_shared<KeyedRows>(inner.batch(), keyed.inner_keys.size(), run_.work);
+  auto rows = std::make_shared<KeyedRows>(inner.batch(), keyed.inner_keys.size(), run_.context);
   if (select.grouping)
-    rows->set_value_of_no_rows([&] { return aggregate_no_rows(*select.grouping, value); }, type, run_.work);
+    rows->set_value_of_no_rows([&] { return aggregate_no_rows(*select.grouping, value); }, type, run_.context);
 
   if (inner.slots().size() == keyed.inner_keys.size())
-    return computing(slot, [rows, &keyed, &subquery](const Scope& scope, const Rows& asked) {
+    return computing(slot, [rows, &keyed, &subquery](const Scope& scope, const RowSelection& asked) {
       return rows->have_rows(*batch_of(keyed.outer_keys, scope, asked), subquery.negated);
     });
-  auto values = [rows, &keyed](const Scope& scope, const Rows& asked) {
+  auto values = [rows, &keyed](const Scope& scope, const RowSelection& asked) {
     return rows->values(*batch_of(keyed.outer_keys, scope, asked));
   };
   if (subquery.use == SubqueryUse::scalar) return computing_with_notes(slot, values);
 
   BoundPtr equality = make_comparison(make_column(0, subquery.tested->type()), Comparator::equal, make_column(1, type));
-  return computing(slot, [values, equality, &subquery, &work = run_.work](const Scope& scope, const Rows& asked) {
-    ArrayPtr tested = evaluate(*subquery.tested, scope, asked, work);
-    return are_equal(*equality, {tested, values_or_error(values(scope, asked))}, subquery.negated, work);
-  });
+  return computing(
+      slot, [values, equality, &subquery, &context = run_.context](const Scope& scope, const RowSelection& asked) {
+        ArrayPtr tested = evaluate(*subquery.tested, scope, asked, context);
+        return are_equal(*equality, {tested, values_or_error(values(scope, asked))}, subquery.negated, context);
+      });
 }
 
 /// Returns the one value that a query of aggregates gives where it finds no rows.
@@ -232,12 +234,12 @@ ArrayPtr Execution::aggregate_no_rows(const Grouping& grouping, Slot value) {
 }
 
 Computation Execution::repeat(Slot slot, const CorrelatedSubquery& subquery) {
-  auto scalars = [&subquery, &context = context_](const Scope& scope, const Rows& asked) {
-    return Runs(subquery, scope, asked, context).scalars();
+  auto scalars = [&subquery, &context = context_](const Scope& scope, const RowSelection& asked) {
+    return SubqueryRunner(subquery, scope, asked, context).scalars();
   };
   if (subquery.use == SubqueryUse::scalar) return computing_with_notes(slot, scalars, true);
-  auto values = [&subquery, &context = context_](const Scope& scope, const Rows& asked) {
-    Runs runs(subquery, scope, asked, context);
+  auto values = [&subquery, &context = context_](const Scope& scope, const RowSelection& asked) {
+    SubqueryRunner runs(subquery, scope, asked, context);
     return subquery.tested ? runs.memberships(*evaluate(*subquery.tested, scope, asked, context)) : runs.existences();
   };
   return computing(slot, values, true);

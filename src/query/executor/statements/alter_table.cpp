@@ -12,17 +12,17 @@
 namespace quorvane {
 namespace {
 
-void alter(const TableRef& target, FunctionRef<SchemaChange(Table&, const TableSchema&)> plan, Work& work) {
+void alter(const TableRef& target, FunctionRef<SchemaChange(Table&, const TableSchema&)> plan, CallContext& context) {
   TablePtr table = target.table();
-  TableLocks locks(related_tables(table), work);  // They outlast the writer, for the catalog of indexes.
-  TableWriter writer(table, work);
+  TableLocks locks(related_tables(table), context);  // They outlast the writer, for the catalog of indexes.
+  TableWriter writer(table, context);
   SchemaPtr before = writer.schema();
   SchemaChange change = plan(*table, *before);
   auto publish = [&] {
     writer.alter(change);
     writer.publish();
   };
-  TableIndexes(*table).follow_columns(*before, change, publish, work);
+  IndexManager(*table).follow_columns(*before, change, publish, context);
 }
 
 /// `after` is the table's next schema: a key of its own that goes with the change doesn't count.
@@ -56,12 +56,12 @@ void refuse_if_checked(std::string_view dropped, const TableSchema& after) {
 
 }  // namespace
 
-void add_table_column(const TableRef& target, Column column, Work& work) {
+void add_table_column(const TableRef& target, Column column, CallContext& context) {
   alter(
-      target, [&](Table&, const TableSchema& schema) { return add_column(schema, std::move(column)); }, work);
+      target, [&](Table&, const TableSchema& schema) { return add_column(schema, std::move(column)); }, context);
 }
 
-void drop_table_columns(const TableRef& target, std::span<const std::string> names, Work& work) {
+void drop_table_columns(const TableRef& target, std::span<const std::string> names, CallContext& context) {
   auto plan = [&](Table& table, const TableSchema& schema) {
     SchemaChange change = drop_columns(schema, names);
     for (const std::string& name : names) {
@@ -70,10 +70,10 @@ void drop_table_columns(const TableRef& target, std::span<const std::string> nam
     }
     return change;
   };
-  alter(target, plan, work);
+  alter(target, plan, context);
 }
 
-void rename_table_column(const TableRef& target, std::string_view from, std::string_view to, Work& work) {
+void rename_table_column(const TableRef& target, std::string_view from, std::string_view to, CallContext& context) {
   auto plan = [&](Table& table, const TableSchema& schema) {
     SchemaChange change = rename_column(schema, from, to);
     refuse_if_referenced(table, from, "rename", schema);
@@ -81,10 +81,10 @@ void rename_table_column(const TableRef& target, std::string_view from, std::str
       if (auto& check = column.constraints.check) check = rename_in_check(*check, from, to);
     return change;
   };
-  alter(target, plan, work);
+  alter(target, plan, context);
 }
 
-ExecutionResult execute_alter_table(const sql::AlterTable& statement, QueryContext& context) {
+ExecutionResult execute_alter_table(const sql::AlterTable& statement, ExecutorContext& context) {
   TableRef target = context.session.resolve(statement.table);
   if (context.transaction && context.transaction->has_changed(target.table()))
     throw Error{ErrorKind::invalid_input, "Cannot alter table '", statement.table,

@@ -11,13 +11,13 @@
 
 namespace quorvane {
 
-void add_table_column(const TableRef&, Column, Work&);
+void add_table_column(const TableRef&, Column, CallContext&);
 
 /// Drops the indexes over the columns with them. Refuses a column that a foreign key refers to, or that the CHECK of
 /// one that stays reads.
-void drop_table_columns(const TableRef&, std::span<const std::string> names, Work&);
+void drop_table_columns(const TableRef&, std::span<const std::string> names, CallContext&);
 
 /// Refuses a column that a foreign key refers to.
-void rename_table_column(const TableRef&, std::string_view from, std::string_view to, Work&);
+void rename_table_column(const TableRef&, std::string_view from, std::string_view to, CallContext&);
 
 }  // namespace quorvane

@@ -2,16 +2,16 @@
 
 #include <arrow/type.h>
 
-#include "query/expressions/bound_expr.h"
 #include "query/executor/statements/report.h"
 #include "query/executor/statements/statements.h"
+#include "query/expressions/bound_expr.h"
 #include "storage/scan/read.h"
 #include "storage/scan/segment_reader.h"
 #include "storage/statistics/statistics.h"
 
 namespace quorvane {
 
-ExecutionResult execute_analyze_table(const sql::AnalyzeTable& statement, QueryContext& context) {
+ExecutionResult execute_analyze_table(const sql::AnalyzeTable& statement, ExecutorContext& context) {
   TablePtr table = context.session.resolve(statement.table).table();
   SnapshotPtr snapshot = table->snapshot();
   TableStats stats = collect_table_stats(*snapshot, context);

@@ -47,7 +47,7 @@ BoundAssignments bind_assignments(const sql::Assignments& written, const TableSc
     const auto* column = sql::without_parens(*expr).as<sql::Column>();
     std::optional<Assignment> assignment = column ? from_column(*target, column->name, schema, excluded) : std::nullopt;
     if (std::optional<Value> literal = literal_of(*expr))
-      assignment = {*target, fit(*literal, schema.columns[*target])};
+      assignment = {*target, coerce(*literal, schema.columns[*target])};
     if (assignment) {
       std::erase_if(bound.list, [&](const Assignment& earlier) { return earlier.column == target; });
       bound.list.push_back(std::move(*assignment));

@@ -7,8 +7,8 @@
 
 #include "base/error.h"
 #include "data/schema.h"
-#include "query/executor/statements/insert_columns.h"
 #include "query/ast/statement.h"
+#include "query/executor/statements/insert_columns.h"
 
 namespace quorvane {
 

@@ -20,7 +20,7 @@ ExecutionResult publish(TableWriter& writer, PlannedChange planned) {
 }  // namespace
 
 ExecutionResult change_rows(const TableRef& target, FunctionRef<PlannedChange(const SnapshotPtr&)> plan,
-                            QueryContext& context) {
+                            ExecutorContext& context) {
   if (context.transaction) {
     SnapshotPtr snapshot = context.snapshot(target);
     if (!snapshot) throw table_does_not_exist(target.name);
@@ -33,7 +33,7 @@ ExecutionResult change_rows(const TableRef& target, FunctionRef<PlannedChange(co
 }
 
 ExecutionResult insert_rows(const TableRef& target, FunctionRef<BatchPtr(const TableSchema&)> plan,
-                            QueryContext& context) {
+                            ExecutorContext& context) {
   auto insertion = [&](const TableSchema& schema) {
     BatchPtr rows = plan(schema);
     return PlannedChange{{.inserts = rows}, rows ? static_cast<uint64_t>(rows->num_rows()) : 0};
@@ -46,7 +46,7 @@ ExecutionResult insert_rows(const TableRef& target, FunctionRef<BatchPtr(const T
 }
 
 ExecutionResult with_query_result(const TableRef& target, const sql::SqlStatement& query, ColumnsBy columns,
-                                  FunctionRef<ExecutionResult(const BatchPtr&)> use, QueryContext& context) {
+                                  FunctionRef<ExecutionResult(const BatchPtr&)> use, ExecutorContext& context) {
   std::optional<TableLocks> locks;
   if (!context.transaction) {
     describe_query(query, context);
@@ -61,7 +61,7 @@ ExecutionResult with_query_result(const TableRef& target, const sql::SqlStatemen
 }
 
 RowIds matching_ids(const TableRef& table, const SnapshotPtr& snapshot, const sql::ExprPtr& where,
-                    QueryContext& context) {
+                    ExecutorContext& context) {
   return ids_in(*matching_rows(table, snapshot, where, {}, context)->column(0));
 }
 

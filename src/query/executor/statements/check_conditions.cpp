@@ -6,12 +6,12 @@
 #include <algorithm>
 #include <ranges>
 
+#include "query/ast/walk.h"
 #include "query/expressions/bind.h"
 #include "query/expressions/branches.h"
 #include "query/expressions/evaluate.h"
 #include "query/parser/parse.h"
 #include "query/parser/tokens.h"
-#include "query/ast/walk.h"
 #include "storage/constraints/check.h"
 
 namespace quorvane {
@@ -37,16 +37,17 @@ std::vector<std::string> names_in(std::string_view condition) {
 }
 
 /// A row for which the condition cannot be computed passes, as one does for which it is NULL.
-std::optional<int64_t> first_false(const BoundExpr& condition, const BatchScope& scope, Rows rows, Work& work) {
+std::optional<int64_t> first_false(const BoundExpr& condition, const BatchScope& scope, RowSelection rows,
+                                   CallContext& context) {
   ArrayPtr values;
   try {
-    values = evaluate(condition, scope, rows, work);
+    values = evaluate(condition, scope, rows, context);
   } catch (const Error& error) {
     if (!is_about_input(error)) throw;
     if (rows.count == 1) return std::nullopt;
     int64_t half = rows.count / 2;
-    if (auto row = first_false(condition, scope, rows.slice(0, half), work)) return row;
-    return first_false(condition, scope, rows.slice(half, rows.count - half), work);
+    if (auto row = first_false(condition, scope, rows.slice(0, half), context)) return row;
+    return first_false(condition, scope, rows.slice(half, rows.count - half), context);
   }
   const auto& truths = static_cast<const arrow::BooleanArray&>(*values);
   if (truths.false_count() == 0) return std::nullopt;
@@ -64,25 +65,25 @@ const sql::Name* column_tested(const sql::SqlExpr& test) {
 
 /// In a WHERE, IN, LIKE and REGEXP are false for a NULL text. Here that would make the column NOT NULL, so they are
 /// NULL.
-BoundPtr bind_test_of_column(const sql::SqlExpr& test, std::span<const ScopeColumn> columns, Work& work) {
+BoundPtr bind_test_of_column(const sql::SqlExpr& test, std::span<const ScopeColumn> columns, CallContext& context) {
   const sql::Name* column = column_tested<sql::In, sql::Like, sql::Regexp>(test);
   if (!column) return nullptr;
-  BoundPtr has_value = bind_condition(*sql::make_expr(sql::IsNull{*column, true}), columns, {}, work);
-  return make_case({has_value}, {bind_condition(test, columns, {}, work)});
+  BoundPtr has_value = bind_condition(*sql::make_expr(sql::IsNull{*column, true}), columns, {}, context);
+  return make_case({has_value}, {bind_condition(test, columns, {}, context)});
 }
 
-BoundPtr bind_check(const sql::SqlExpr& written, std::span<const ScopeColumn> columns, Work& work) {
-  Around around{.outside = [&](const sql::SqlExpr& part) {
+BoundPtr bind_check(const sql::SqlExpr& written, std::span<const ScopeColumn> columns, CallContext& context) {
+  ExprBindHooks around{.outside = [&](const sql::SqlExpr& part) {
     if (part.is<sql::InSubquery>() || part.is<sql::ExistsSubquery>() || part.is<sql::ScalarSubquery>())
       throw Error{ErrorKind::invalid_input, "it can read only its own row, not a subquery"};
-    return bind_test_of_column(part, columns, work);
+    return bind_test_of_column(part, columns, context);
   }};
   bool is_flag =
       sql::without_parens(written).is<sql::Column>() && !columns.empty() && kind_of(*columns[0].type) == Kind::boolean;
-  return (is_flag ? bind_expression : bind_condition)(written, columns, around, work);
+  return (is_flag ? bind_expression : bind_condition)(written, columns, around, context);
 }
 
-RowCheck compile(std::string_view text, const TableSchema& schema, Work& work) {
+RowCheck compile(std::string_view text, const TableSchema& schema, CallContext& context) {
   sql::ExprPtr written = sql::parse_condition(text);
   std::vector<std::string> names = names_in(*written);
   std::vector<int> positions;
@@ -93,16 +94,16 @@ RowCheck compile(std::string_view text, const TableSchema& schema, Work& work) {
     positions.push_back(position);
     columns.push_back({.label = {}, .name = column.name, .shown_as = column.name, .type = column.arrow_type()});
   }
-  return {positions, [condition = bind_check(*written, columns, work), &work](const BatchPtr& rows) {
+  return {positions, [condition = bind_check(*written, columns, context), &context](const BatchPtr& rows) {
             return rows->num_rows() == 0 ? std::nullopt
-                                         : first_false(*condition, BatchScope(*rows), {0, rows->num_rows()}, work);
+                                         : first_false(*condition, BatchScope(*rows), {0, rows->num_rows()}, context);
           }};
 }
 
-[[maybe_unused]] const CheckCompiler kInstalled =
-    check_compiler = [](std::string_view text, const TableSchema& schema, Work& work) -> std::optional<RowCheck> {
+[[maybe_unused]] const CheckCompiler kInstalled = check_compiler = [](std::string_view text, const TableSchema& schema,
+                                                                      CallContext& context) -> std::optional<RowCheck> {
   try {
-    return compile(text, schema, work);
+    return compile(text, schema, context);
   } catch (const Error& error) {
     if (!is_about_input(error)) throw;
     return std::nullopt;
@@ -118,10 +119,10 @@ std::string spelling_of(std::string_view name) {
 
 }  // namespace
 
-void require_usable_check(const Column& column, const TableSchema& schema, Work& work) {
+void require_usable_check(const Column& column, const TableSchema& schema, CallContext& context) {
   if (!column.constraints.check) return;
   try {
-    compile(*column.constraints.check, schema, work);
+    compile(*column.constraints.check, schema, context);
   } catch (const Error& error) {
     throw Error{error.kind(), "Invalid CHECK on column '", column.name, "': ", error.what()};
   }

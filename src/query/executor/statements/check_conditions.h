@@ -10,7 +10,7 @@
 namespace quorvane {
 
 /// Throws if the column has a CHECK that cannot be computed from a row of the table.
-void require_usable_check(const Column&, const TableSchema&, Work&);
+void require_usable_check(const Column&, const TableSchema&, CallContext&);
 
 /// Tells whether the condition names the column. One that doesn't parse names none.
 bool check_reads(std::string_view condition, std::string_view column);

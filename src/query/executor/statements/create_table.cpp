@@ -30,15 +30,15 @@ void add_constraint(ColumnConstraints& to, const sql::ColumnConstraintKind& cons
     to.foreign_key = {given->ref_table, given->ref_column};
 }
 
-TableSchema schema_of(const std::vector<sql::ColumnDef>& definitions, Work& work) {
+TableSchema schema_of(const std::vector<sql::ColumnDef>& definitions, CallContext& context) {
   TableSchema schema;
   for (const sql::ColumnDef& definition : definitions) {
     Column column{definition.name, traits(definition.data_type).stored_as};
     for (const auto& constraint : definition.constraints) add_constraint(column.constraints, constraint);
-    default_value_of(column, work.now);  // It throws if the default doesn't fit.
+    default_value_of(column, context.now);  // It throws if the default doesn't fit.
     schema.columns.push_back(std::move(column));
   }
-  for (const Column& column : schema.columns) require_usable_check(column, schema, work);
+  for (const Column& column : schema.columns) require_usable_check(column, schema, context);
   return schema;
 }
 
@@ -49,7 +49,7 @@ TableRef place_of_new_table(const std::string& name, bool temporary, Session& se
 }
 
 /// Runs `create` with the table's place unless there is such a table already.
-ExecutionResult create_unless_present(const auto& statement, QueryContext& context,
+ExecutionResult create_unless_present(const auto& statement, ExecutorContext& context,
                                       FunctionRef<uint64_t(const TableRef&)> create) {
   TableRef target = place_of_new_table(statement.table, statement.temp, context.session);
   try {
@@ -68,11 +68,11 @@ ExecutionResult create_unless_present(const auto& statement, QueryContext& conte
 
 }  // namespace
 
-void create_table(const TableRef& target, TableSchema schema, const BatchPtr& rows, Work& work) {
+void create_table(const TableRef& target, TableSchema schema, const BatchPtr& rows, CallContext& context) {
   refuse_name_of_view(*target.database, target.name);
   std::function<void(TableWriter&)> fill;
   if (rows && rows->num_rows() > 0) fill = [&](TableWriter& writer) { writer.apply({.inserts = rows}); };
-  target.database->create_table(target.name, std::move(schema), work, fill);
+  target.database->create_table(target.name, std::move(schema), context, fill);
 }
 
 TableSchema schema_for(const arrow::Schema& result) {
@@ -84,14 +84,14 @@ TableSchema schema_for(const arrow::Schema& result) {
   return schema;
 }
 
-ExecutionResult execute_create_table(const sql::CreateTable& statement, QueryContext& context) {
+ExecutionResult execute_create_table(const sql::CreateTable& statement, ExecutorContext& context) {
   return create_unless_present(statement, context, [&](const TableRef& target) {
     create_table(target, schema_of(statement.columns, context), nullptr, context);
     return 0;
   });
 }
 
-ExecutionResult execute_create_table_as(const sql::CreateTableAs& statement, QueryContext& context) {
+ExecutionResult execute_create_table_as(const sql::CreateTableAs& statement, ExecutorContext& context) {
   return create_unless_present(statement, context, [&](const TableRef& target) {
     BatchPtr rows = without_ids(run_query(*statement.query, context, ColumnsBy::stored_name));
     create_table(target, schema_for(*rows->schema()), rows, context);

@@ -8,7 +8,7 @@
 namespace quorvane {
 
 /// Creates a table, with the rows if there are any. Throws if a table or a view has its name.
-void create_table(const TableRef&, TableSchema, const BatchPtr& rows, Work&);
+void create_table(const TableRef&, TableSchema, const BatchPtr& rows, CallContext&);
 
 /// Returns a column without constraints for each of a query's result. Types that no column holds become text.
 TableSchema schema_for(const arrow::Schema& result);

@@ -10,7 +10,7 @@
 
 namespace quorvane {
 
-ExecutionResult delete_where(const TableRef& table, const sql::ExprPtr& where, QueryContext& context) {
+ExecutionResult delete_where(const TableRef& table, const sql::ExprPtr& where, ExecutorContext& context) {
   auto plan = [&](const SnapshotPtr& now) {
     if (!where && !context.transaction) check_unreferenced(*table.table());
     RowIds ids = matching_ids(table, now, where, context);
@@ -20,11 +20,11 @@ ExecutionResult delete_where(const TableRef& table, const sql::ExprPtr& where, Q
   return change_rows(table, plan, context);
 }
 
-ExecutionResult execute_delete(const sql::Delete& statement, QueryContext& context) {
+ExecutionResult execute_delete(const sql::Delete& statement, ExecutorContext& context) {
   return delete_where(context.session.resolve(statement.table), statement.where_clause, context);
 }
 
-ExecutionResult execute_truncate_table(const sql::TruncateTable& statement, QueryContext& context) {
+ExecutionResult execute_truncate_table(const sql::TruncateTable& statement, ExecutorContext& context) {
   TableRef target = context.session.resolve(statement.table);
   TablePtr table = target.database->find_table(target.name);
   if (!table) throw Error{ErrorKind::not_found, "Table does not exist"};

@@ -14,28 +14,28 @@ IndexKind index_kind(const std::optional<std::string>& word) {
 
 }  // namespace
 
-ExecutionResult execute_create_index(const sql::CreateIndex& statement, QueryContext& context) {
+ExecutionResult execute_create_index(const sql::CreateIndex& statement, ExecutorContext& context) {
   if (statement.columns.empty()) throw Error{ErrorKind::invalid_input, "CREATE INDEX requires at least one column"};
   IndexDefinition index{statement.name, statement.columns, index_kind(statement.index_type), statement.unique};
   TablePtr table = context.session.resolve(statement.table).table();
-  std::optional<uint64_t> rows = TableIndexes(*table).create(std::move(index), context);
+  std::optional<uint64_t> rows = IndexManager(*table).create(std::move(index), context);
   if (!rows && !statement.if_not_exists)
     throw Error{ErrorKind::invalid_input,      "Index '",       statement.name,
                 "' already exists on table '", statement.table, "'"};
   return ExecutionResult::count(rows.value_or(0));
 }
 
-ExecutionResult execute_drop_index(const sql::DropIndex& statement, QueryContext& context) {
+ExecutionResult execute_drop_index(const sql::DropIndex& statement, ExecutorContext& context) {
   auto [database, name] = context.session.resolve(statement.table);
   TablePtr table = database->find_table(name);
-  if (!(table && TableIndexes(*table).drop(statement.name, context)) && !statement.if_exists)
+  if (!(table && IndexManager(*table).drop(statement.name, context)) && !statement.if_exists)
     throw Error{ErrorKind::not_found, "Index '", statement.name, "' not found on table '", statement.table, "'"};
   return ExecutionResult::count(0);
 }
 
-ExecutionResult execute_reindex(const sql::Reindex& statement, QueryContext& context) {
+ExecutionResult execute_reindex(const sql::Reindex& statement, ExecutorContext& context) {
   TablePtr table = context.session.resolve(statement.table).table();
-  return ExecutionResult::count(TableIndexes(*table).rebuild(context));
+  return ExecutionResult::count(IndexManager(*table).rebuild(context));
 }
 
 }  // namespace quorvane

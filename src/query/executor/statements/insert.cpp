@@ -3,8 +3,8 @@
 #include <arrow/record_batch.h>
 
 #include "base/error.h"
-#include "data/defaults.h"
 #include "data/coerce.h"
+#include "data/defaults.h"
 #include "query/executor/statements/change_rows.h"
 #include "query/executor/statements/insert_columns.h"
 #include "query/executor/statements/statements.h"
@@ -34,7 +34,7 @@ BatchPtr rows_by_position(const BatchPtr& source, const sql::InsertSelect& inser
 
 }  // namespace
 
-ExecutionResult execute_insert(const sql::Insert& insert, QueryContext& context) {
+ExecutionResult execute_insert(const sql::Insert& insert, ExecutorContext& context) {
   auto rows = [&](const TableSchema& schema) {
     if (insert.columns && insert.columns->empty()) return row_of_defaults(schema, context.now);
     return rows_of_values(insert.values, target_columns(insert.columns, schema), context.now);
@@ -42,7 +42,7 @@ ExecutionResult execute_insert(const sql::Insert& insert, QueryContext& context)
   return insert_rows(context.session.resolve(insert.table), rows, context);
 }
 
-ExecutionResult execute_insert_select(const sql::InsertSelect& insert, QueryContext& context) {
+ExecutionResult execute_insert_select(const sql::InsertSelect& insert, ExecutorContext& context) {
   TableRef target = context.session.resolve(insert.table);
   auto insert_result = [&](const BatchPtr& result) {
     auto rows = [&](const TableSchema& schema) { return rows_by_position(without_ids(result), insert, schema); };

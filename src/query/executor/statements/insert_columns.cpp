@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "data/defaults.h"
 #include "data/coerce.h"
+#include "data/defaults.h"
 
 namespace quorvane {
 
@@ -40,14 +40,14 @@ BatchPtr rows_of_values(const sql::ValueRows& values, const TargetColumns& targe
   std::span<const Value> cells = filled.empty() ? values.cells : filled;
 
   std::vector<ArrayPtr> arrays;
-  for (size_t i = 0; i < width; ++i) arrays.push_back(fit(cells.subspan(i), *targets[i], width));
+  for (size_t i = 0; i < width; ++i) arrays.push_back(coerce(cells.subspan(i), *targets[i], width));
   return rows_of_arrays(std::move(arrays), static_cast<int64_t>(values.size()), targets);
 }
 
 BatchPtr rows_of_arrays(std::vector<ArrayPtr> arrays, int64_t rows, const TargetColumns& targets) {
   arrow::FieldVector fields;
   for (size_t i = 0; i < targets.size(); ++i) {
-    arrays[i] = fit(arrays[i], *targets[i]);
+    arrays[i] = coerce(arrays[i], *targets[i]);
     fields.push_back(arrow::field(targets[i]->name, arrays[i]->type()));
   }
   return arrow::RecordBatch::Make(arrow::schema(std::move(fields)), rows, std::move(arrays));

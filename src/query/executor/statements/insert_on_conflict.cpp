@@ -24,13 +24,13 @@ namespace {
 
 class Upsert {
  public:
-  Upsert(const sql::InsertOnConflict& statement, const Snapshot& table, QueryContext& context)
+  Upsert(const sql::InsertOnConflict& statement, const Snapshot& table, ExecutorContext& context)
       : table_(table),
         schema_(*table.schema),
         targets_(target_columns(statement.columns, schema_)),
         offered_(with_defaults(rows_of_values(statement.values, targets_, context.now), schema_, context.now)),
         key_columns_(conflict_columns(statement.conflict_columns)),
-        work_(context) {
+        context_(context) {
     for (const Column& column : schema_.columns) offered_columns_.push_back(offered_->GetColumnByName(column.name));
     if (statement.do_update) update_ = bind_assignments(*statement.do_update, schema_, targets_);
   }
@@ -101,7 +101,7 @@ class Upsert {
   }
 
   void find_stored_holders(const HashedKeys& keys) {
-    for (auto [key, id] : find_keys(table_, key_columns_, keys, work_)) {
+    for (auto [key, id] : find_keys(table_, key_columns_, keys, context_)) {
       if (!holders_[key].empty() && !sets_key()) continue;
       stored_.push_back({.id = id, .stored_row = static_cast<uint32_t>(stored_ids_.size())});
       stored_ids_.push_back(id);
@@ -114,7 +114,7 @@ class Upsert {
       if (update_->list[i].column == column) return row.assigned[i];
     if (row.id == RowId{}) return offered_cell(row.offered_row, column);
     ArrayPtr& stored = stored_columns_[column];
-    if (!stored) stored = read(table_, {{column}, std::span<const RowId>(stored_ids_)}, work_)->column(0);
+    if (!stored) stored = read(table_, {{column}, std::span<const RowId>(stored_ids_)}, context_)->column(0);
     return value_from_array(*stored, row.stored_row);
   }
 
@@ -125,7 +125,7 @@ class Upsert {
         [](const Value& literal) { return literal; }, [&](Assignment::OldCell old) { return cell(*row, old.column); },
         [&](Assignment::ExcludedCell other) { return offered_cell(excluded_row, other.column); }};
     for (const auto& [column, source] : update_->list)
-      values.push_back(fit(std::visit(read_source, source), schema_.columns[column]));
+      values.push_back(coerce(std::visit(read_source, source), schema_.columns[column]));
     row->assigned = std::move(values);
   }
 
@@ -153,7 +153,7 @@ class Upsert {
       std::vector<Value> cells;
       for (const Row& row : inserted_) cells.push_back(cell(row, column));
       targets.push_back(&schema_.columns[column]);
-      arrays.push_back(fit(cells, *targets.back()));
+      arrays.push_back(coerce(cells, *targets.back()));
     }
     return rows_of_arrays(std::move(arrays), std::ssize(inserted_), targets);
   }
@@ -168,7 +168,8 @@ class Upsert {
     std::vector<Updates> updates;
     for (size_t i = 0; !ids.empty() && i < update_->list.size(); ++i) {
       int column = update_->list[i].column;
-      updates.push_back({ids, column, fit(std::span(cells).subspan(i), schema_.columns[column], update_->list.size())});
+      updates.push_back(
+          {ids, column, coerce(std::span(cells).subspan(i), schema_.columns[column], update_->list.size())});
     }
     return updates;
   }
@@ -180,7 +181,7 @@ class Upsert {
   std::vector<ArrayPtr> offered_columns_;  // Follows the schema; null for a column that is left out.
   const std::vector<int> key_columns_;
   std::optional<BoundAssignments> update_;
-  Work& work_;
+  CallContext& context_;
 
   std::deque<Row> stored_, inserted_;
   RowIds stored_ids_;
@@ -190,7 +191,7 @@ class Upsert {
 
 }  // namespace
 
-ExecutionResult execute_insert_on_conflict(const sql::InsertOnConflict& statement, QueryContext& context) {
+ExecutionResult execute_insert_on_conflict(const sql::InsertOnConflict& statement, ExecutorContext& context) {
   auto plan = [&](const SnapshotPtr& now) { return Upsert(statement, *now, context).plan(); };
   return change_rows(context.session.resolve(statement.table), plan, context);
 }

@@ -45,7 +45,7 @@ sql::ExprPtr condition_of(const Partition& partition, const TableSchema& schema)
   std::vector<sql::Operation> tests;
   for (const auto& [name, value] : partition) {
     sql::Name column{"", name};
-    sql::ExprPtr literal = sql::make_expr(sql::Literal{fit(value, *target_columns({{name}}, schema).front())});
+    sql::ExprPtr literal = sql::make_expr(sql::Literal{coerce(value, *target_columns({{name}}, schema).front())});
     sql::BinaryOp equals{sql::make_expr(sql::Column{column}), {{sql::BinaryOperator::Eq, literal}}};
     tests.push_back(
         {sql::BinaryOperator::And, value.is_null() ? sql::make_expr(sql::IsNull{column}) : sql::make_expr(equals)});
@@ -54,7 +54,7 @@ sql::ExprPtr condition_of(const Partition& partition, const TableSchema& schema)
   return sql::make_expr(sql::BinaryOp{tests.front().operand, {tests.begin() + 1, tests.end()}});
 }
 
-ExecutionResult replace_all(const TablePtr& table, const arrow::RecordBatch& source, QueryContext& context) {
+ExecutionResult replace_all(const TablePtr& table, const arrow::RecordBatch& source, ExecutorContext& context) {
   TableWriter writer(table, context);
   SnapshotPtr before = writer.now();
   writer.truncate();
@@ -65,7 +65,7 @@ ExecutionResult replace_all(const TablePtr& table, const arrow::RecordBatch& sou
 }
 
 ExecutionResult overwrite(const TableRef& target, const arrow::RecordBatch& source, const Partition& partition,
-                          QueryContext& context) {
+                          ExecutorContext& context) {
   TablePtr table = target.database->find_table(target.name);
   if (!table) {
     TableSchema schema = new_table_schema(source, partition);
@@ -87,7 +87,7 @@ ExecutionResult overwrite(const TableRef& target, const arrow::RecordBatch& sour
 
 }  // namespace
 
-ExecutionResult execute_insert_overwrite(const sql::InsertOverwrite& statement, QueryContext& context) {
+ExecutionResult execute_insert_overwrite(const sql::InsertOverwrite& statement, ExecutorContext& context) {
   TableRef target = context.session.resolve(statement.table);
   auto use = [&](const BatchPtr& result) {
     return overwrite(target, *without_ids(result), statement.partition, context);

@@ -5,10 +5,10 @@
 #include "base/parallel.h"
 #include "query/executor/statements/report.h"
 #include "query/executor/statements/statements.h"
-#include "storage/side_files/wal_file.h"
 #include "storage/index/index_manager.h"
 #include "storage/scan/read.h"
 #include "storage/scan/scan.h"
+#include "storage/side_files/wal_file.h"
 #include "storage/statistics/statistics.h"
 
 namespace quorvane {
@@ -18,18 +18,18 @@ using Argument = std::optional<std::string>;
 
 constexpr uint64_t kSmallestTableFile = 128;
 
-TablePtr find_table(std::string_view name, QueryContext& context) {
+TablePtr find_table(std::string_view name, ExecutorContext& context) {
   TableRef table = context.session.resolve(name);
   return table.database->find_table(table.name);
 }
 
-ExecutionResult version(const Argument&, QueryContext&) {
+ExecutionResult version(const Argument&, ExecutorContext&) {
   Report report{{"version"}};
   report.add({"Quorvane 1.0"});
   return report.finish();
 }
 
-ExecutionResult table_info(const Argument& name, QueryContext& context) {
+ExecutionResult table_info(const Argument& name, ExecutorContext& context) {
   if (!name) throw Error{ErrorKind::invalid_input, "PRAGMA table_info requires a table name argument"};
   SchemaPtr schema = context.session.resolve(*name).table()->schema();
   Report report{{"cid", ColumnType::int64}, {"name"}, {"type"}};
@@ -39,7 +39,7 @@ ExecutionResult table_info(const Argument& name, QueryContext& context) {
   return report.finish();
 }
 
-ExecutionResult stats(const Argument& argument, QueryContext& context) {
+ExecutionResult stats(const Argument& argument, ExecutorContext& context) {
   std::string name = argument.value_or("default");
   TablePtr table = find_table(name, context);
   std::shared_ptr<const TableStats> stats = table ? load_table_stats(*table) : nullptr;
@@ -60,10 +60,10 @@ std::string status_of(std::string_view prefix, FunctionRef<std::string()> check)
   }
 }
 
-std::string read_every_row(const Snapshot& snapshot, Work& work) {
+std::string read_every_row(const Snapshot& snapshot, CallContext& context) {
   std::vector<int> columns = all_columns(*snapshot.schema);
-  std::vector<Selection> pieces = find_rows(Scan(snapshot, {}, {}, work));
-  parallel_for(work, pieces.size(), [&](size_t i) { gather(snapshot, std::span(&pieces[i], 1), columns, work); });
+  std::vector<Selection> pieces = find_rows(Scan(snapshot, {}, {}, context));
+  parallel_for(context, pieces.size(), [&](size_t i) { gather(snapshot, std::span(&pieces[i], 1), columns, context); });
   return concat("ok (", columns.size(), " columns in batch)");
 }
 
@@ -80,7 +80,7 @@ std::string check_log(const Table& table) {
   });
 }
 
-ExecutionResult integrity_check(const Argument& argument, QueryContext& context) {
+ExecutionResult integrity_check(const Argument& argument, ExecutorContext& context) {
   Report report{{"check"}, {"status"}};
   auto passes = [&](std::string_view check, std::string_view status) {
     report.add({check, status});
@@ -106,7 +106,7 @@ ExecutionResult integrity_check(const Argument& argument, QueryContext& context)
   if (!passes("storage_open", status_of("FAIL: ", open))) return report.finish();
 
   auto count_indexes = [&] {
-    return concat("ok (", TableIndexes(*table).definitions(*snapshot->schema).size(), " indexes)");
+    return concat("ok (", IndexManager(*table).definitions(*snapshot->schema).size(), " indexes)");
   };
   report.add({"schema_valid", concat("ok (", snapshot->schema->columns.size(), " columns)")});
   report.add({"row_count", concat("ok (", snapshot->live_rows, " rows)")});
@@ -118,7 +118,7 @@ ExecutionResult integrity_check(const Argument& argument, QueryContext& context)
 
 struct KnownPragma {
   std::string_view name;
-  ExecutionResult (*run)(const Argument&, QueryContext&);
+  ExecutionResult (*run)(const Argument&, ExecutorContext&);
 };
 
 constexpr KnownPragma kPragmas[] = {
@@ -126,7 +126,7 @@ constexpr KnownPragma kPragmas[] = {
 
 }  // namespace
 
-ExecutionResult execute_pragma(const sql::Pragma& statement, QueryContext& context) {
+ExecutionResult execute_pragma(const sql::Pragma& statement, ExecutorContext& context) {
   for (const auto& [name, run] : kPragmas)
     if (equals_ignoring_case(name, statement.name)) return run(statement.arg, context);
   throw Error{ErrorKind::invalid_input, "Unknown PRAGMA: ", statement.name,

@@ -21,7 +21,7 @@ ExecutionResult Report::finish() const {
   std::vector<ArrayPtr> columns;
   for (const auto& [name, type, nullable] : headings_) {
     columns.push_back(
-        fit(std::span(cells_).subspan(std::min(columns.size(), cells_.size())), {name, type}, headings_.size()));
+        coerce(std::span(cells_).subspan(std::min(columns.size(), cells_.size())), {name, type}, headings_.size()));
     fields.push_back(arrow::field(name, columns.back()->type(), nullable));
   }
   return ExecutionResult::rows(arrow::RecordBatch::Make(arrow::schema(fields), columns.front()->length(), columns));

@@ -7,8 +7,8 @@
 #include "query/executor/statements/report.h"
 #include "query/executor/statements/statements.h"
 #include "storage/catalog/catalog.h"
-#include "storage/table/table.h"
 #include "storage/side_files/table_paths.h"
+#include "storage/table/table.h"
 
 namespace quorvane {
 namespace {
@@ -37,7 +37,7 @@ bool is_database(const Path& folder) {
 
 }  // namespace
 
-ExecutionResult execute_show_tables(const sql::ShowTables&, QueryContext& context) {
+ExecutionResult execute_show_tables(const sql::ShowTables&, ExecutorContext& context) {
   DatabasePtr database = context.session.current_database();
   std::vector<std::string> names = database->table_names();
   // A table file that was copied into the folder is a table, although the catalog doesn't list it.
@@ -47,7 +47,7 @@ ExecutionResult execute_show_tables(const sql::ShowTables&, QueryContext& contex
   return list_names("table_name", sorted_without_repeats(std::move(names)));
 }
 
-ExecutionResult execute_show_databases(const sql::ShowDatabases&, QueryContext& context) {
+ExecutionResult execute_show_databases(const sql::ShowDatabases&, ExecutorContext& context) {
   DatabasePtr database = context.session.current_database();
   std::vector<std::string> names{"main"};
   if (!database->in_memory())
@@ -56,11 +56,11 @@ ExecutionResult execute_show_databases(const sql::ShowDatabases&, QueryContext& 
   return list_names("database_name", sorted_without_repeats(std::move(names)));
 }
 
-ExecutionResult execute_show_columns(const sql::ShowColumns& statement, QueryContext& context) {
+ExecutionResult execute_show_columns(const sql::ShowColumns& statement, ExecutorContext& context) {
   return describe_table(context.session.resolve(statement.table));
 }
 
-ExecutionResult execute_describe(const sql::Describe& statement, QueryContext& context) {
+ExecutionResult execute_describe(const sql::Describe& statement, ExecutorContext& context) {
   return describe_table(context.session.resolve(statement.table));
 }
 

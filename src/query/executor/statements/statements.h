@@ -3,40 +3,40 @@
 // change what a database consists of take effect at once.
 #pragma once
 
+#include "query/ast/statement.h"
 #include "query/session/executor_context.h"
 #include "query/session/result.h"
-#include "query/ast/statement.h"
 
 namespace quorvane {
 
 // Rows. These count what they insert, match or delete; TRUNCATE counts 0.
 
-ExecutionResult execute_insert(const sql::Insert&, QueryContext&);
-ExecutionResult execute_insert_on_conflict(const sql::InsertOnConflict&, QueryContext&);
-ExecutionResult execute_insert_select(const sql::InsertSelect&, QueryContext&);
-ExecutionResult execute_insert_overwrite(const sql::InsertOverwrite&, QueryContext&);
-ExecutionResult execute_update(const sql::Update&, QueryContext&);
-ExecutionResult execute_delete(const sql::Delete&, QueryContext&);
-ExecutionResult execute_truncate_table(const sql::TruncateTable&, QueryContext&);
+ExecutionResult execute_insert(const sql::Insert&, ExecutorContext&);
+ExecutionResult execute_insert_on_conflict(const sql::InsertOnConflict&, ExecutorContext&);
+ExecutionResult execute_insert_select(const sql::InsertSelect&, ExecutorContext&);
+ExecutionResult execute_insert_overwrite(const sql::InsertOverwrite&, ExecutorContext&);
+ExecutionResult execute_update(const sql::Update&, ExecutorContext&);
+ExecutionResult execute_delete(const sql::Delete&, ExecutorContext&);
+ExecutionResult execute_truncate_table(const sql::TruncateTable&, ExecutorContext&);
 
 // Tables, indexes and views
 
-ExecutionResult execute_create_table(const sql::CreateTable&, QueryContext&);
-ExecutionResult execute_create_table_as(const sql::CreateTableAs&, QueryContext&);
-ExecutionResult execute_alter_table(const sql::AlterTable&, QueryContext&);
-ExecutionResult execute_create_index(const sql::CreateIndex&, QueryContext&);
-ExecutionResult execute_drop_index(const sql::DropIndex&, QueryContext&);
-ExecutionResult execute_reindex(const sql::Reindex&, QueryContext&);
-ExecutionResult execute_create_view(const sql::CreateView&, QueryContext&);
-ExecutionResult execute_drop_view(const sql::DropView&, QueryContext&);
+ExecutionResult execute_create_table(const sql::CreateTable&, ExecutorContext&);
+ExecutionResult execute_create_table_as(const sql::CreateTableAs&, ExecutorContext&);
+ExecutionResult execute_alter_table(const sql::AlterTable&, ExecutorContext&);
+ExecutionResult execute_create_index(const sql::CreateIndex&, ExecutorContext&);
+ExecutionResult execute_drop_index(const sql::DropIndex&, ExecutorContext&);
+ExecutionResult execute_reindex(const sql::Reindex&, ExecutorContext&);
+ExecutionResult execute_create_view(const sql::CreateView&, ExecutorContext&);
+ExecutionResult execute_drop_view(const sql::DropView&, ExecutorContext&);
 
 // Reports
 
-ExecutionResult execute_analyze_table(const sql::AnalyzeTable&, QueryContext&);
-ExecutionResult execute_pragma(const sql::Pragma&, QueryContext&);
-ExecutionResult execute_show_tables(const sql::ShowTables&, QueryContext&);
-ExecutionResult execute_show_databases(const sql::ShowDatabases&, QueryContext&);
-ExecutionResult execute_show_columns(const sql::ShowColumns&, QueryContext&);
-ExecutionResult execute_describe(const sql::Describe&, QueryContext&);
+ExecutionResult execute_analyze_table(const sql::AnalyzeTable&, ExecutorContext&);
+ExecutionResult execute_pragma(const sql::Pragma&, ExecutorContext&);
+ExecutionResult execute_show_tables(const sql::ShowTables&, ExecutorContext&);
+ExecutionResult execute_show_databases(const sql::ShowDatabases&, ExecutorContext&);
+ExecutionResult execute_show_columns(const sql::ShowColumns&, ExecutorContext&);
+ExecutionResult execute_describe(const sql::Describe&, ExecutorContext&);
 
 }  // namespace quorvane

@@ -19,7 +19,7 @@ bool controls_transaction(const sql::SqlStatement& statement) {
 }
 
 std::optional<ExecutionResult> control_transaction(const sql::SqlStatement& statement, TransactionSlot& slot,
-                                                   Work& work) {
+                                                   CallContext& context) {
   auto inside = [&](std::string_view words, void (Transaction::*step)(std::string_view), std::string_view name) {
     slot.run([&](Transaction* transaction) {
       if (!transaction) throw without_transaction(words);
@@ -30,7 +30,7 @@ std::optional<ExecutionResult> control_transaction(const sql::SqlStatement& stat
   if (const auto* begin = statement.as<sql::BeginTransaction>())
     return ExecutionResult::count(slot.begin(begin->read_only));
   if (statement.is<sql::Commit>()) {
-    std::optional<uint64_t> count = slot.commit(work);
+    std::optional<uint64_t> count = slot.commit(context);
     if (!count) throw without_transaction("COMMIT");
     return ExecutionResult::count(*count);
   }

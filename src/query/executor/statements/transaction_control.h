@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "base/call_context.h"
-#include "query/session/result.h"
 #include "query/ast/statement.h"
+#include "query/session/result.h"
 #include "txn/transaction_slot.h"
 
 namespace quorvane {
@@ -14,6 +14,6 @@ bool controls_transaction(const sql::SqlStatement&);
 
 /// Returns nothing for a statement of any other kind. BEGIN counts the id of its transaction, and COMMIT the sum of
 /// its statements.
-std::optional<ExecutionResult> control_transaction(const sql::SqlStatement&, TransactionSlot&, Work&);
+std::optional<ExecutionResult> control_transaction(const sql::SqlStatement&, TransactionSlot&, CallContext&);
 
 }  // namespace quorvane

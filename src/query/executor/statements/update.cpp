@@ -22,7 +22,7 @@ std::vector<sql::ExprPtr> columns_to_copy(std::span<const Assignment> assignment
 }
 
 PlannedChange plan_update(const sql::Update& update, const TableRef& table, const SnapshotPtr& now,
-                          QueryContext& context) {
+                          ExecutorContext& context) {
   auto [assignments, refusal] = bind_assignments(update.assignments, *now->schema);
   BatchPtr rows = matching_rows(table, now, update.where_clause, columns_to_copy(assignments, *now->schema), context);
   RowIds ids = ids_in(*rows->column(0));
@@ -41,7 +41,7 @@ PlannedChange plan_update(const sql::Update& update, const TableRef& table, cons
 
 }  // namespace
 
-ExecutionResult execute_update(const sql::Update& update, QueryContext& context) {
+ExecutionResult execute_update(const sql::Update& update, ExecutorContext& context) {
   TableRef table = context.session.resolve(update.table);
   return change_rows(
       table, [&](const SnapshotPtr& now) { return plan_update(update, table, now, context); }, context);

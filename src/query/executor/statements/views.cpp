@@ -3,8 +3,8 @@
 #include "query/session/views.h"
 
 #include "base/error.h"
-#include "query/executor/statements/statements.h"
 #include "query/ast/walk.h"
+#include "query/executor/statements/statements.h"
 
 namespace quorvane {
 namespace {
@@ -24,7 +24,7 @@ sql::SelectStatement with_views_copied_in(const sql::SelectStatement& query, Ses
 
 }  // namespace
 
-ExecutionResult execute_create_view(const sql::CreateView& statement, QueryContext& context) {
+ExecutionResult execute_create_view(const sql::CreateView& statement, ExecutorContext& context) {
   if (equals_ignoring_case(statement.name, "default"))
     throw Error{ErrorKind::invalid_input, "View name conflicts with default table"};
   auto [database, name] = context.session.resolve(statement.name);
@@ -34,7 +34,7 @@ ExecutionResult execute_create_view(const sql::CreateView& statement, QueryConte
   return ExecutionResult::count(0);
 }
 
-ExecutionResult execute_drop_view(const sql::DropView& statement, QueryContext& context) {
+ExecutionResult execute_drop_view(const sql::DropView& statement, ExecutorContext& context) {
   remove_view(*context.session.current_database(), statement.name, context);
   return ExecutionResult::count(0);
 }

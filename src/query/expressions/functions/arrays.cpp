@@ -61,9 +61,9 @@ class GroupConcat final : public BoundExpr {
     ArrayPtr separator = operands()[1]->values(all.with(all.rows.slice(0, 1)));
     const TextColumn texts(*values);
     Text between = Cells<std::optional<Text>>(*separator)[0].value_or(","), before = "";
-    TextWriter out(1, 0, &all.work.memory);
+    TextWriter out(1, 0, &all.context.memory);
     for (int64_t row = 0; row < texts.size(); ++row) {
-      if (row % kPickableRows == 0) all.work.check_cancelled();
+      if (row % kMorselRows == 0) all.context.check_cancelled();
       if (texts.is_null(row)) continue;
       out.append(std::exchange(before, between));
       out.append(texts[row]);

@@ -1,13 +1,13 @@
 // Functions that choose among their arguments, and SQL variables.
 
 #include "base/error.h"
+#include "query/ast/expression.h"
 #include "query/expressions/branches.h"
 #include "query/expressions/casts.h"
 #include "query/expressions/comparison.h"
-#include "query/expressions/predicate.h"
 #include "query/expressions/functions/function.h"
+#include "query/expressions/predicate.h"
 #include "query/expressions/variables.h"
-#include "query/ast/expression.h"
 
 namespace quorvane {
 namespace {

@@ -3,10 +3,10 @@
 #include <map>
 
 #include "base/error.h"
+#include "query/ast/expression.h"
 #include "query/expressions/branches.h"
 #include "query/expressions/casts.h"
 #include "query/expressions/predicate.h"
-#include "query/ast/expression.h"
 
 namespace quorvane {
 namespace {
@@ -51,8 +51,9 @@ std::vector<std::string> function_names() {
   return names;
 }
 
-BoundPtr bind_call(const ScalarFunction& function, const sql::Function& written, BindArgument bind, const Work& work) {
-  FunctionCall call(function, written, bind, work);
+BoundPtr bind_call(const ScalarFunction& function, const sql::Function& written, BindArgument bind,
+                   const CallContext& context) {
+  FunctionCall call(function, written, bind, context);
   if (call.size() < function.fewest_arguments || call.size() > function.most_arguments) call.refuse_count();
   return function.bind(call);
 }

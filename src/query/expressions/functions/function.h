@@ -52,13 +52,14 @@ std::vector<std::string> function_names();
 using BindArgument = FunctionRef<BoundPtr(const sql::SqlExpr&)>;
 
 /// Complains first about the number of arguments, then about the first bad argument, then about types.
-BoundPtr bind_call(const ScalarFunction&, const sql::Function&, BindArgument, const Work&);
+BoundPtr bind_call(const ScalarFunction&, const sql::Function&, BindArgument, const CallContext&);
 
 /// Is a call that is being bound. An argument that its function never asks for is never looked at.
 class FunctionCall {
  public:
-  FunctionCall(const ScalarFunction& function, const sql::Function& written, BindArgument bind, const Work& work)
-      : function_(function), written_(written), bind_(bind), work_(work) {}
+  FunctionCall(const ScalarFunction& function, const sql::Function& written, BindArgument bind,
+               const CallContext& context)
+      : function_(function), written_(written), bind_(bind), context_(context) {}
 
   size_t size() const;
   const sql::SqlExpr& written_argument(size_t) const;
@@ -67,7 +68,7 @@ class FunctionCall {
   BoundPtr argument(size_t);
   const std::vector<BoundPtr>& arguments();
 
-  Instant now() const { return work_.now; }
+  Instant now() const { return context_.now; }
 
   [[noreturn]] void refuse_count() const;
   [[noreturn]] void refuse_types() const;
@@ -76,7 +77,7 @@ class FunctionCall {
   const ScalarFunction& function_;
   const sql::Function& written_;
   BindArgument bind_;
-  const Work& work_;
+  const CallContext& context_;
   std::vector<BoundPtr> bound_;
 };
 

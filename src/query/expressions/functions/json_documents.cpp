@@ -227,10 +227,11 @@ class MemberFinder {
 
 }  // namespace
 
-std::vector<ArrayPtr> find_json_members(const arrow::Array& documents, std::span<const std::string> paths, Work& work) {
+std::vector<ArrayPtr> find_json_members(const arrow::Array& documents, std::span<const std::string> paths,
+                                        CallContext& context) {
   std::vector<std::pair<std::vector<PathStep>, TextWriter>> members;
   for (const std::string& path : paths)
-    members.emplace_back(parse_member_path(path), TextWriter(documents.length(), 0, &work.memory));
+    members.emplace_back(parse_member_path(path), TextWriter(documents.length(), 0, &context.memory));
   const TextColumn texts(documents);
   MemberFinder finder;
   for (int64_t row = 0; row < texts.size(); ++row) {

@@ -11,6 +11,7 @@
 namespace quorvane {
 
 /// Returns for each path what GET_JSON_OBJECT gives, and parses each of the texts only once.
-std::vector<ArrayPtr> find_json_members(const arrow::Array& documents, std::span<const std::string> paths, Work&);
+std::vector<ArrayPtr> find_json_members(const arrow::Array& documents, std::span<const std::string> paths,
+                                        CallContext&);
 
 }  // namespace quorvane

@@ -1,7 +1,7 @@
 // Functions of regular expressions. A pattern that doesn't compile is no error here.
 
-#include "query/expressions/pattern.h"
 #include "query/expressions/functions/function.h"
+#include "query/expressions/pattern.h"
 
 namespace quorvane {
 namespace {

@@ -4,8 +4,8 @@
 
 #include "base/error.h"
 #include "data/text_column.h"
-#include "query/operators/columns.h"
 #include "query/operators/aggregate/aggregate_states.h"
+#include "query/operators/columns.h"
 
 namespace quorvane {
 namespace {

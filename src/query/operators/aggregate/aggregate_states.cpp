@@ -8,8 +8,8 @@
 #include "base/pool_vector.h"
 #include "data/array_writer.h"
 #include "data/text_column.h"
-#include "query/operators/columns.h"
 #include "query/operators/aggregate/aggregate_rules.h"
+#include "query/operators/columns.h"
 
 namespace quorvane {
 namespace {

@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "base/platform.h"
-#include "query/operators/columns.h"
 #include "query/operators/aggregate/group_table.h"
+#include "query/operators/columns.h"
 
 namespace quorvane {
 namespace {

@@ -38,28 +38,30 @@ class DistinctCounts final : public GroupValues {
         layout_(has_one_group ? std::vector{input} : std::vector{input, arrow::uint32()}),
         sample_(layout_) {}
 
-  void add(size_t batches, FunctionRef<GroupedValues(size_t)> batch, MemoryCharge& charge, Work& work) override {
+  void add(size_t batches, FunctionRef<GroupedValues(size_t)> batch, MemoryCharge& charge,
+           CallContext& context) override {
     auto sort_pairs = [&](size_t i) {
       const auto [groups, values] = batch(i);
       const ArrayPtr pair[] = {values, groups};
-      return values->length() > 0 ? Parcel(layout_, std::span(pair).first(columns_), values->length()).keys()
+      return values->length() > 0 ? PartitionedKeys(layout_, std::span(pair).first(columns_), values->length()).keys()
                                   : RangedKeys();
     };
-    for (RangedKeys& pairs : map_ordered(work, batches, sort_pairs)) {
+    for (RangedKeys& pairs : map_ordered(context, batches, sort_pairs)) {
       add_in_blocks(sample_, pairs.share(0, kRangeBits), [](auto...) {});
       waiting_count_ += pairs.size();
       waiting_.push_back(std::move(pairs));
     }
     const uint64_t uncharged = (expected_pairs() - std::min(expected_pairs(), counted_)) * kBytesPerKeptValue;
     const bool has_many_repeats = waiting_count_ >= std::max<uint64_t>(work_sizes().wave_keys, 2 * expected_pairs());
-    if (has_many_repeats || uncharged > work.memory.limit - work.memory.used) sift_waiting(false, charge, work);
+    if (has_many_repeats || uncharged > context.memory.limit - context.memory.used)
+      sift_waiting(false, charge, context);
   }
 
-  void close(size_t id_limit, MemoryCharge& charge, Work& work) override {
-    sift_waiting(true, charge, work);
+  void close(size_t id_limit, MemoryCharge& charge, CallContext& context) override {
+    sift_waiting(true, charge, context);
     counts_.assign(id_limit, 0);
     if (columns_ == 1) counts_[0] = counted_;
-    parallel_for(work, partitions_.size(), [&](size_t i) { count(partitions_[i].groups); });
+    parallel_for(context, partitions_.size(), [&](size_t i) { count(partitions_[i].groups); });
     partitions_.clear();
   }
 
@@ -77,10 +79,10 @@ class DistinctCounts final : public GroupValues {
 
   uint64_t expected_pairs() const { return uint64_t{sample_.size()} << kRangeBits; }
 
-  void sift_waiting(bool is_last, MemoryCharge& charge, Work& work) {
+  void sift_waiting(bool is_last, MemoryCharge& charge, CallContext& context) {
     if (partitions_.empty()) partitions_.resize(1 << partition_bits_for(waiting_count_));
     uint64_t pairs = 0;
-    for (size_t size : map_ordered(work, partitions_.size(), [&](size_t i) { return sift_partition(i, is_last); }))
+    for (size_t size : map_ordered(context, partitions_.size(), [&](size_t i) { return sift_partition(i, is_last); }))
       pairs += size;
     waiting_.clear();
     waiting_count_ = 0;

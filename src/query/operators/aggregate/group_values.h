@@ -5,8 +5,8 @@
 #include <memory>
 #include <span>
 
-#include "base/function_ref.h"
 #include "base/call_context.h"
+#include "base/function_ref.h"
 #include "query/operators/aggregate/aggregate.h"
 #include "query/operators/aggregate/partitioned_groups.h"
 
@@ -26,10 +26,10 @@ class GroupValues {
   virtual ~GroupValues() = default;
 
   /// Takes the next wave. It asks for each batch once, in a pool task.
-  virtual void add(size_t batches, FunctionRef<GroupedValues(size_t)> batch, MemoryCharge&, Work&) = 0;
+  virtual void add(size_t batches, FunctionRef<GroupedValues(size_t)> batch, MemoryCharge&, CallContext&) = 0;
 
   /// Follows the last wave. All ids are below the limit.
-  virtual void close(size_t id_limit, MemoryCharge&, Work&) = 0;
+  virtual void close(size_t id_limit, MemoryCharge&, CallContext&) = 0;
 
   /// Returns the results of some groups. Any number of lanes may ask.
   virtual ArrayPtr finish(const Aggregate&, std::span<const GroupId>) const = 0;

@@ -9,10 +9,10 @@
 #include "base/parallel.h"
 #include "data/array_writer.h"
 #include "data/take_rows.h"
-#include "query/operators/columns.h"
-#include "query/operators/aggregate/folded_aggregates.h"
 #include "query/operators/aggregate/group_values.h"
 #include "query/operators/aggregate/partitioned_groups.h"
+#include "query/operators/aggregate/state_aggregates.h"
+#include "query/operators/columns.h"
 #include "query/operators/work_sizes.h"
 
 namespace quorvane {
@@ -22,15 +22,15 @@ constexpr uint64_t kBytesPerGroup = 112;
 constexpr uint64_t kWeightOfParcel = 64;
 
 /// Is what the aggregates need of one batch, beside its Parcel.
-struct Cargo {
+struct AggregateInputs {
   std::vector<ArrayPtr> firsts;  // Has a cell for each entry.
-  FoldedAggregates::Cargo folded;
+  StateAggregates::AggregateInputs folded;
   std::vector<ArrayPtr> kept;  // Has a cell for each row.
 };
 
 struct Wave {
-  std::vector<Parcel> parcels;
-  std::vector<Cargo> cargo;
+  std::vector<PartitionedKeys> parcels;
+  std::vector<AggregateInputs> cargo;
   uint64_t weight = 0;  // Counts the entries and rows that it holds, and some for each parcel.
 
   void append(Wave later) {
@@ -47,7 +47,7 @@ struct NewGroups {
   uint64_t bytes = 0;
 };
 
-GroupedValues grouped_values(const Parcel& parcel, const ArrayPtr& column) {
+GroupedValues grouped_values(const PartitionedKeys& parcel, const ArrayPtr& column) {
   FixedWriter<GroupId> ids(arrow::uint32(), column->length());
   parcel.groups_of_rows(std::span(ids.data(), column->length()));
   const GroupedValues all{ids.finish(), with_plain_nulls(column)};
@@ -56,7 +56,7 @@ GroupedValues grouped_values(const Parcel& parcel, const ArrayPtr& column) {
   return {take_rows(*all.groups, rows), take_rows(*all.values, rows)};
 }
 
-NewGroups new_groups_of(const Parcel& parcel, std::span<const ArrayPtr> firsts) {
+NewGroups new_groups_of(const PartitionedKeys& parcel, std::span<const ArrayPtr> firsts) {
   const PoolVector<uint32_t> entries = parcel.new_entries();
   NewGroups groups{.ids = PoolVector<GroupId>(entries.size()), .bytes = entries.size() * kBytesPerGroup};
   if (entries.empty()) return groups;
@@ -81,13 +81,13 @@ size_t place_in(std::vector<T>& list, const T& item) {
 class Aggregation {
  public:
   Aggregation(ArrowSchemaPtr input, std::span<const int> keys, std::vector<Aggregate> aggregates, MemoryCharge& charge,
-              Work& work)
+              CallContext& context)
       : input_(std::move(input)),
         keys_(keys.begin(), keys.end()),
         layout_(types_at(*input_, keys)),
         aggregates_(std::move(aggregates)),
         charge_(charge),
-        work_(work) {
+        context_(context) {
     for (const Aggregate& aggregate : aggregates_) places_.push_back(assign_place(aggregate));
   }
 
@@ -109,7 +109,7 @@ class Aggregation {
     if (!groups_) start(0);
     const size_t id_limit = std::max<size_t>(groups_->id_limit(), 1);
     groups_.reset();
-    for (const auto& values : kept_) values->close(id_limit, charge_, work_);
+    for (const auto& values : kept_) values->close(id_limit, charge_, context_);
   }
 
   /// Adds a group without rows, after `read` has found none.
@@ -152,7 +152,7 @@ class Aggregation {
   uint64_t read_pieces(const Stream& input, size_t first, size_t count, uint64_t enough) {
     std::vector<Wave> parts(count);
     auto is_heavy = [](const Wave& part) { return part.weight > work_sizes().piece_keys; };
-    parallel_for(work_, count, [&](size_t i) {
+    parallel_for(context_, count, [&](size_t i) {
       input.produce(first + i, [&](const BatchPtr& batch) {
         pack(*batch, parts[i]);
         return !is_heavy(parts[i]);
@@ -184,14 +184,14 @@ class Aggregation {
 
   void pack(const arrow::RecordBatch& batch, Wave& wave) const {
     if (batch.num_rows() == 0) return;
-    Parcel& parcel = wave.parcels.emplace_back(layout_, columns_at(batch, keys_), batch.num_rows());
+    PartitionedKeys& parcel = wave.parcels.emplace_back(layout_, columns_at(batch, keys_), batch.num_rows());
     wave.cargo.push_back(pack_cargo(batch, parcel));
     if (parcel.local && kept_.empty()) parcel.local->slot_of_row = PoolVector<uint32_t>();
     wave.weight += kWeightOfParcel + (kept_.empty() ? parcel.size() : batch.num_rows());
   }
 
-  Cargo pack_cargo(const arrow::RecordBatch& batch, const Parcel& parcel) const {
-    Cargo cargo{.folded = folded_.pack(batch, parcel)};
+  AggregateInputs pack_cargo(const arrow::RecordBatch& batch, const PartitionedKeys& parcel) const {
+    AggregateInputs cargo{.folded = folded_.pack(batch, parcel)};
     for (int column : first_columns_) cargo.firsts.push_back(parcel.by_entry(batch.column(column)));
     for (const auto& [column, is_count] : kept_columns_) cargo.kept.push_back(batch.column(column));
     return cargo;
@@ -206,7 +206,7 @@ class Aggregation {
   void add_wave(Wave wave, size_t waves) {
     if (wave.parcels.empty()) return;
     if (!groups_) start(entry_count(wave.parcels) * waves);
-    groups_->add(wave.parcels, work_, [&](std::span<const PartitionedGroups::Share> shares) {
+    groups_->add(wave.parcels, context_, [&](std::span<const PartitionedGroups::PartitionSlice> shares) {
       folded_.grow(shares[0].partition, groups_->size_of(shares[0].partition));
       for (size_t i = 0; i < shares.size(); ++i) {
         if (i + 1 < shares.size()) folded_.prefetch(wave.cargo[shares[i + 1].parcel].folded, shares[i + 1]);
@@ -217,7 +217,7 @@ class Aggregation {
       wave.cargo[i].folded = {};  // Freeing it here spares the calling thread that work.
       return new_groups_of(wave.parcels[i], std::exchange(wave.cargo[i].firsts, {}));
     };
-    for (NewGroups& groups : map_ordered(work_, wave.parcels.size(), find_new)) {
+    for (NewGroups& groups : map_ordered(context_, wave.parcels.size(), find_new)) {
       if (groups.ids.empty()) continue;
       charge_.add(groups.bytes);
       group_count_ += groups.ids.size();
@@ -225,7 +225,7 @@ class Aggregation {
     }
     for (size_t place = 0; place < kept_.size(); ++place) {
       auto batch = [&](size_t i) { return grouped_values(wave.parcels[i], wave.cargo[i].kept[place]); };
-      kept_[place]->add(wave.parcels.size(), batch, charge_, work_);
+      kept_[place]->add(wave.parcels.size(), batch, charge_, context_);
     }
   }
 
@@ -235,10 +235,10 @@ class Aggregation {
   const std::vector<Aggregate> aggregates_;
   std::vector<size_t> places_;
   MemoryCharge& charge_;
-  Work& work_;
+  CallContext& context_;
 
   std::vector<int> first_columns_;
-  FoldedAggregates folded_;
+  StateAggregates folded_;
   std::vector<std::pair<int, bool>> kept_columns_;  // Tells for each whether only a distinct count is kept.
   std::vector<std::unique_ptr<GroupValues>> kept_;
 
@@ -256,12 +256,12 @@ Stream results_of(std::shared_ptr<const Aggregation> aggregation, const ArrowSch
 }  // namespace
 
 Stream aggregate_rows(const Stream& input, std::span<const int> keys, std::span<const Aggregate> aggregates,
-                      MemoryCharge& charge, Work& work) {
+                      MemoryCharge& charge, CallContext& context) {
   std::vector<Aggregate> columns;
   std::ranges::transform(keys, std::back_inserter(columns), first_of);
   columns.insert(columns.end(), aggregates.begin(), aggregates.end());
 
-  auto aggregation = std::make_shared<Aggregation>(input.schema, keys, columns, charge, work);
+  auto aggregation = std::make_shared<Aggregation>(input.schema, keys, columns, charge, context);
   arrow::FieldVector fields;
   for (const Aggregate& column : columns)
     fields.push_back(arrow::field("", aggregate_type(column, aggregation->input_type(column))));
@@ -270,27 +270,27 @@ Stream aggregate_rows(const Stream& input, std::span<const int> keys, std::span<
   return results_of(aggregation, arrow::schema(fields));
 }
 
-Stream distinct_rows(const Stream& input, std::span<const int> keys, MemoryCharge& charge, Work& work,
+Stream distinct_rows(const Stream& input, std::span<const int> keys, MemoryCharge& charge, CallContext& context,
                      uint64_t enough) {
   std::vector<Aggregate> columns;
   for (int column = 0; column < input.schema->num_fields(); ++column) columns.push_back(first_of(column));
-  auto aggregation = std::make_shared<Aggregation>(input.schema, keys, columns, charge, work);
+  auto aggregation = std::make_shared<Aggregation>(input.schema, keys, columns, charge, context);
   aggregation->read(input, enough);
   return results_of(aggregation, input.schema);
 }
 
-RowGroups number_groups(const BatchPtr& batch, std::span<const int> keys, Work& work) {
+GroupAssignment number_groups(const BatchPtr& batch, std::span<const int> keys, CallContext& context) {
   const KeyLayout layout(types_at(*batch->schema(), keys));
   const size_t rows = batch->num_rows();
-  RowGroups result;
+  GroupAssignment result;
   result.group_of_row.resize(rows);
   PartitionedGroups groups(layout, rows);
-  result.first_rows = groups.add_columns(columns_at(*batch, keys), result.group_of_row, work);
+  result.first_rows = groups.add_columns(columns_at(*batch, keys), result.group_of_row, context);
 
   PoolVector<uint32_t> number_of_id(groups.id_limit());
   for (size_t i = 0; i < result.first_rows.size(); ++i) number_of_id[result.group_of_row[result.first_rows[i]]] = i;
-  parallel_for(work, divide_up(rows, kPickableRows), [&](size_t i) {
-    for (size_t row = i * kPickableRows; row < std::min<size_t>(rows, (i + 1) * kPickableRows); ++row)
+  parallel_for(context, divide_up(rows, kMorselRows), [&](size_t i) {
+    for (size_t row = i * kMorselRows; row < std::min<size_t>(rows, (i + 1) * kMorselRows); ++row)
       result.group_of_row[row] = number_of_id[result.group_of_row[row]];
   });
   return result;

@@ -19,18 +19,19 @@ namespace quorvane {
 
 /// Returns a row for each group: its keys, then its aggregates. Without keys there is one group,
 /// even if there are no rows. The columns have no names.
-Stream aggregate_rows(const Stream&, std::span<const int> keys, std::span<const Aggregate>, MemoryCharge&, Work&);
+Stream aggregate_rows(const Stream&, std::span<const int> keys, std::span<const Aggregate>, MemoryCharge&,
+                      CallContext&);
 
 /// Returns the first row of each group, with all columns. Stops reading some time after it has
 /// found `enough` of them.
-Stream distinct_rows(const Stream&, std::span<const int> keys, MemoryCharge&, Work&, uint64_t enough = kNoLimit);
+Stream distinct_rows(const Stream&, std::span<const int> keys, MemoryCharge&, CallContext&, uint64_t enough = kNoLimit);
 
-struct RowGroups {
+struct GroupAssignment {
   std::vector<uint32_t> group_of_row;
   std::vector<uint32_t> first_rows;  // Has one row for each group; they ascend.
 };
 
 /// Numbers the groups of a batch from 0 on. It charges nothing.
-RowGroups number_groups(const BatchPtr&, std::span<const int> keys, Work&);
+GroupAssignment number_groups(const BatchPtr&, std::span<const int> keys, CallContext&);
 
 }  // namespace quorvane

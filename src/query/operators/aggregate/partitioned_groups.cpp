@@ -27,7 +27,7 @@ class ScratchBuffer final : private PoolVector<uint64_t>, public arrow::MutableB
 
 }  // namespace
 
-Parcel::Parcel(const KeyLayout& layout, std::span<const ArrayPtr> key_columns, size_t rows)
+PartitionedKeys::PartitionedKeys(const KeyLayout& layout, std::span<const ArrayPtr> key_columns, size_t rows)
     : local(group_by_codes(key_columns, rows)) {
   KeyWords words;
   if (!local) {
@@ -45,11 +45,11 @@ Parcel::Parcel(const KeyLayout& layout, std::span<const ArrayPtr> key_columns, s
   is_new_.resize(size());
 }
 
-ArrayPtr Parcel::by_entry(const ArrayPtr& column) const {
+ArrayPtr PartitionedKeys::by_entry(const ArrayPtr& column) const {
   return local ? take_rows(*column, local->first_rows) : column;
 }
 
-ArrayPtr Parcel::by_place(const ArrayPtr& column) const {
+ArrayPtr PartitionedKeys::by_place(const ArrayPtr& column) const {
   if (arrow::is_numeric(column->type_id()) && column->type()->byte_width() == 8 && column->null_count() == 0) {
     // Scattering reads the column once; gathering would fetch each of its cache lines for eight partitions.
     const auto* values = column->data()->GetValues<uint64_t>(1);
@@ -66,7 +66,7 @@ ArrayPtr Parcel::by_place(const ArrayPtr& column) const {
   return take_rows(*column, rows);
 }
 
-void Parcel::groups_of_rows(std::span<GroupId> out) const {
+void PartitionedKeys::groups_of_rows(std::span<GroupId> out) const {
   if (!local) {
     for (size_t row = 0; row < out.size(); ++row) out[row] = group_of(row);
     return;
@@ -76,7 +76,7 @@ void Parcel::groups_of_rows(std::span<GroupId> out) const {
   for (size_t row = 0; row < out.size(); ++row) out[row] = group_of_slot[local->slot_of(row)];
 }
 
-PoolVector<uint32_t> Parcel::new_entries() const {
+PoolVector<uint32_t> PartitionedKeys::new_entries() const {
   PoolVector<uint32_t> entries(std::accumulate(is_new_.begin(), is_new_.end(), uint32_t{0}));
   if (entries.empty()) return entries;
   PoolVector<uint64_t> bits(words_for_bits(size()));
@@ -85,13 +85,13 @@ PoolVector<uint32_t> Parcel::new_entries() const {
   return entries;
 }
 
-PoolVector<uint32_t> Parcel::new_rows() const {
+PoolVector<uint32_t> PartitionedKeys::new_rows() const {
   PoolVector<uint32_t> rows = new_entries();
   for (uint32_t& entry : rows) entry = row_of(entry);
   return rows;
 }
 
-void Parcel::prefetch_share(size_t partition, int partition_bits) const {
+void PartitionedKeys::prefetch_share(size_t partition, int partition_bits) const {
   const size_t first = keys_.first_place(partition, partition_bits);
   const size_t count = keys_.first_place(partition + 1, partition_bits) - first;
   keys_.prefetch_share(partition, partition_bits);
@@ -99,9 +99,9 @@ void Parcel::prefetch_share(size_t partition, int partition_bits) const {
   prefetch_all(is_new_.data() + first, count);
 }
 
-uint64_t entry_count(std::span<const Parcel> parcels) {
+uint64_t entry_count(std::span<const PartitionedKeys> parcels) {
   uint64_t count = 0;
-  for (const Parcel& parcel : parcels) count += parcel.size();
+  for (const PartitionedKeys& parcel : parcels) count += parcel.size();
   return count;
 }
 
@@ -116,13 +116,14 @@ size_t PartitionedGroups::id_limit() const {
   return largest << partition_bits_;
 }
 
-void PartitionedGroups::add(std::span<Parcel> wave, Work& work, FunctionRef<void(std::span<const Share>)> fold) {
-  parallel_for(work, tables_.size(), [&](size_t partition) {
-    std::vector<Share> shares;
+void PartitionedGroups::add(std::span<PartitionedKeys> wave, CallContext& context,
+                            FunctionRef<void(std::span<const PartitionSlice>)> fold) {
+  parallel_for(context, tables_.size(), [&](size_t partition) {
+    std::vector<PartitionSlice> shares;
     shares.reserve(wave.size());
     for (size_t i = 0; i < wave.size(); ++i) {
       if (i + 1 < wave.size()) wave[i + 1].prefetch_share(partition, partition_bits_);
-      Parcel& parcel = wave[i];
+      PartitionedKeys& parcel = wave[i];
       const KeySpan keys = parcel.keys_.share(partition, partition_bits_);
       if (keys.count == 0) continue;
       const size_t first = parcel.keys_.first_place(partition, partition_bits_);
@@ -131,28 +132,28 @@ void PartitionedGroups::add(std::span<Parcel> wave, Work& work, FunctionRef<void
       shares.push_back({i, partition, first, groups});
     }
     if (!shares.empty()) fold(shares);
-    for (const int bits = partition_bits_; const Share& share : shares)
+    for (const int bits = partition_bits_; const PartitionSlice& share : shares)
       for (GroupId& group : share.groups) group = group << bits | partition;
   });
-  for (Parcel& parcel : wave) parcel.keys_ = {};
+  for (PartitionedKeys& parcel : wave) parcel.keys_ = {};
   if (id_limit() >= GroupTable::kAbsent)
     throw Error{ErrorKind::unsupported, "Too many groups: a query can tell at most about 4 billion keys apart"};
 }
 
 std::vector<uint32_t> PartitionedGroups::add_columns(std::span<const ArrayPtr> key_columns,
-                                                     std::span<GroupId> group_of_row, Work& work) {
+                                                     std::span<GroupId> group_of_row, CallContext& context) {
   std::vector<uint32_t> first_rows;
   for (size_t first = 0; first < group_of_row.size(); first += work_sizes().wave_keys) {
     const size_t end = std::min(first + work_sizes().wave_keys, group_of_row.size());
-    auto start_of = [&](size_t i) { return first + i * kPickableRows; };
-    auto rows_in = [&](size_t i) { return std::min<size_t>(kPickableRows, end - start_of(i)); };
-    std::vector<Parcel> parcels = map_ordered(work, divide_up(end - first, kPickableRows), [&](size_t i) {
+    auto start_of = [&](size_t i) { return first + i * kMorselRows; };
+    auto rows_in = [&](size_t i) { return std::min<size_t>(kMorselRows, end - start_of(i)); };
+    std::vector<PartitionedKeys> parcels = map_ordered(context, divide_up(end - first, kMorselRows), [&](size_t i) {
       std::vector<ArrayPtr> columns;
       for (const ArrayPtr& column : key_columns) columns.push_back(column->Slice(start_of(i), rows_in(i)));
-      return Parcel(layout_, columns, rows_in(i));
+      return PartitionedKeys(layout_, columns, rows_in(i));
     });
-    add(parcels, work);
-    const auto new_rows = map_ordered(work, parcels.size(), [&](size_t i) {
+    add(parcels, context);
+    const auto new_rows = map_ordered(context, parcels.size(), [&](size_t i) {
       parcels[i].groups_of_rows(group_of_row.subspan(start_of(i), rows_in(i)));
       return parcels[i].new_rows();
     });

@@ -14,8 +14,8 @@
 #include <span>
 #include <vector>
 
-#include "base/function_ref.h"
 #include "base/call_context.h"
+#include "base/function_ref.h"
 #include "query/operators/aggregate/batch_groups.h"
 #include "query/operators/aggregate/group_table.h"
 #include "query/operators/aggregate/ranged_keys.h"
@@ -27,10 +27,10 @@ using GroupId = uint32_t;
 
 /// Holds the keys of one batch. Its entries are the batch's own groups or, where those didn't pay, its rows. Each
 /// entry has a place in the order by partition.
-class Parcel {
+class PartitionedKeys {
  public:
   /// Needs at least one row.
-  Parcel(const KeyLayout&, std::span<const ArrayPtr> key_columns, size_t rows);
+  PartitionedKeys(const KeyLayout&, std::span<const ArrayPtr> key_columns, size_t rows);
 
   size_t size() const { return places_.size(); }
   uint32_t row_of(uint32_t entry) const { return local ? local->first_rows[entry] : entry; }
@@ -66,12 +66,12 @@ class Parcel {
   PoolVector<uint8_t> is_new_;
 };
 
-uint64_t entry_count(std::span<const Parcel>);
+uint64_t entry_count(std::span<const PartitionedKeys>);
 
 class PartitionedGroups {
  public:
   /// Is what one parcel has for one partition.
-  struct Share {
+  struct PartitionSlice {
     size_t parcel;
     size_t partition;
     size_t first_place;
@@ -89,10 +89,12 @@ class PartitionedGroups {
 
   /// Runs step 2. `fold` gets the shares of one partition, if it has any, once their groups exist.
   void add(
-      std::span<Parcel> wave, Work&, FunctionRef<void(std::span<const Share>)> fold = [](auto) {});
+      std::span<PartitionedKeys> wave, CallContext&,
+      FunctionRef<void(std::span<const PartitionSlice>)> fold = [](auto) {});
 
   /// Adds whole columns, in waves, and writes the group of each of their rows. Returns the groups' first rows.
-  std::vector<uint32_t> add_columns(std::span<const ArrayPtr> key_columns, std::span<GroupId> group_of_row, Work&);
+  std::vector<uint32_t> add_columns(std::span<const ArrayPtr> key_columns, std::span<GroupId> group_of_row,
+                                    CallContext&);
 
   /// Writes the group of each key, or GroupTable::kAbsent.
   void find(const KeySpan&, GroupId*) const;

@@ -15,8 +15,8 @@
 #include "data/take_rows.h"
 #include "data/text.h"
 #include "data/text_column.h"
-#include "query/operators/columns.h"
 #include "query/operators/aggregate/group_values.h"
+#include "query/operators/columns.h"
 
 namespace quorvane {
 namespace {
@@ -35,8 +35,9 @@ class ValueLists final : public GroupValues {
  public:
   explicit ValueLists(TypePtr type) : type_(std::move(type)) {}
 
-  void add(size_t batches, FunctionRef<GroupedValues(size_t)> batch, MemoryCharge& charge, Work& work) override {
-    for (const auto& [groups, values] : map_ordered(work, batches, batch)) {
+  void add(size_t batches, FunctionRef<GroupedValues(size_t)> batch, MemoryCharge& charge,
+           CallContext& context) override {
+    for (const auto& [groups, values] : map_ordered(context, batches, batch)) {
       if (values->length() == 0) continue;
       charge.add(values->length() * kBytesPerKeptValue + text_bytes(*values));
       groups_.push_back(groups);
@@ -44,8 +45,8 @@ class ValueLists final : public GroupValues {
     }
   }
 
-  void close(size_t id_limit, MemoryCharge&, Work& work) override {
-    values_ = concatenate(type_, std::exchange(parts_, {}), work);
+  void close(size_t id_limit, MemoryCharge&, CallContext& context) override {
+    values_ = concatenate(type_, std::exchange(parts_, {}), context);
     if (arrow::is_numeric(type_->id())) values_ = widened(values_);
     if (values_->length() >= kNoRow)
       throw Error{ErrorKind::unsupported, "Too many values: percentiles and lists take at most about 4 billion rows"};
@@ -59,7 +60,7 @@ class ValueLists final : public GroupValues {
     PoolVector<uint32_t> next_places = starts_;
     uint32_t row = 0;
     for (const ArrayPtr& groups : std::exchange(groups_, {})) {
-      work.check_cancelled();
+      context.check_cancelled();
       for (GroupId group : ids_in(*groups)) rows_[next_places[group]++] = row++;
     }
   }

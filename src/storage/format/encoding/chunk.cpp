@@ -65,7 +65,7 @@ QUORVANE_HOT_LOOP bool has_stray_null_code(const Chunk& chunk, uint32_t count) {
   uint64_t nulls[1024 / 64];
   uint32_t strays = 0;
   for (int64_t first = 0; first < count; first += 1024) {
-    Rows rows{first, std::min<int64_t>(1024, count - first)};
+    RowSelection rows{first, std::min<int64_t>(1024, count - first)};
     chunk.read_codes(rows, codes);
     chunk.read_nulls(rows, nulls);
     for (int64_t i = 0; i < rows.count; ++i) strays += codes[i] == 0;
@@ -92,7 +92,7 @@ void Chunk::mark_null(uint32_t first, uint32_t end) {
 
 void Chunk::settle_nulls() {
   int64_t count = count_set_bits(nulls_, rows_);
-  if (count == rows_) layout_.encoding = Encoding::absent;
+  if (count == rows_) layout_.encoding = ChunkForm::absent;
   if (count == rows_ || count == 0) nulls_ = nullptr;
 }
 
@@ -102,7 +102,7 @@ Chunk::Chunk(ArrayPtr array) : rows_(static_cast<uint32_t>(array->length())), ar
     nulls_ = own_nulls_ = own(divide_up(rows_, 8));
     arrow::internal::InvertBitmap(array_->null_bitmap_data(), array_->offset(), rows_, as_bits(own_nulls_), 0);
   }
-  layout_.encoding = Encoding::plain;
+  layout_.encoding = ChunkForm::plain;
   layout_.count = rows_;
   look_at_values(*array_);
   layout_.physical = traits(type_).physical;
@@ -172,7 +172,7 @@ void Chunk::look_at_texts(const arrow::Array& array) {
       mark_null(row, row + 1);
     }
   }
-  layout_.encoding = Encoding::dictionary;
+  layout_.encoding = ChunkForm::dictionary;
   layout_.width = sizeof(uint32_t);
   layout_.values = {codes, rows_ * sizeof(uint32_t)};
 }
@@ -189,9 +189,9 @@ Chunk::Chunk(StoredChunk stored)
   bool has_texts = layout_.physical == PhysicalType::bytes;
   if (has_texts && layout_.offsets.empty()) count = 0;
 
-  if (encoding() == Encoding::runs) check_runs();
-  if (has_texts && count > 0) check_texts(encoding() == Encoding::plain ? count : layout_.offsets.size() / 4 - 1);
-  if (encoding() == Encoding::dictionary && count > 0) check_codes(count);
+  if (encoding() == ChunkForm::runs) check_runs();
+  if (has_texts && count > 0) check_texts(encoding() == ChunkForm::plain ? count : layout_.offsets.size() / 4 - 1);
+  if (encoding() == ChunkForm::dictionary && count > 0) check_codes(count);
   if (count < rows_) add_missing_rows(count);
   settle_nulls();
 }
@@ -214,7 +214,7 @@ void Chunk::check_runs() {
     throw Error{ErrorKind::invalid_data, "RLE: the runs hold ", end, " rows instead of ", layout_.count};
   }
   if (!booleans) return;
-  layout_.encoding = Encoding::plain;
+  layout_.encoding = ChunkForm::plain;
   layout_.values = {bits, divide_up(rows_, 8)};
 }
 
@@ -268,7 +268,7 @@ void Chunk::decode_numbers(uint32_t count) {
   } else {
     read({0, count}, reinterpret_cast<int64_t*>(numbers));
   }
-  layout_.encoding = Encoding::plain;
+  layout_.encoding = ChunkForm::plain;
   layout_.values = {numbers, uint64_t{rows_} * 8};
 }
 
@@ -288,7 +288,7 @@ void Chunk::add_missing_rows(uint32_t count) {
     decode_numbers(count);
   } else if (layout_.physical == PhysicalType::boolean) {
     layout_.values = widened(layout_.values, divide_up(rows_, 8), 0);
-  } else if (is_vector(type_) || encoding() == Encoding::dictionary) {
+  } else if (is_vector(type_) || encoding() == ChunkForm::dictionary) {
     layout_.values = widened(layout_.values, rows_ * layout_.width, at_front ? missing * layout_.width : 0);
   } else {
     auto* offsets = reinterpret_cast<uint32_t*>(own((rows_ + uint64_t{1}) * 4));

@@ -48,43 +48,43 @@ class Chunk {
 
   uint32_t rows() const { return rows_; }
   /// Is `absent` whenever all rows are NULL.
-  Encoding encoding() const { return layout_.encoding; }
+  ChunkForm encoding() const { return layout_.encoding; }
   ColumnType type() const { return type_; }
 
   /// Shows the encoded form. It covers every row; booleans are always plain, and every code names an entry.
   const ChunkLayout& layout() const { return layout_; }
 
   /// Is exact: it tells whether some row is NULL.
-  bool has_nulls() const { return nulls_ || encoding() == Encoding::absent; }
+  bool has_nulls() const { return nulls_ || encoding() == ChunkForm::absent; }
   bool is_null(int64_t row) const { return nulls_ ? nulls_[row / 8] >> (row % 8) & 1 : has_nulls(); }
 
   // These write `rows.count` values, or as many bits in whole words with the spare bits clear.
 
-  void read_nulls(Rows, uint64_t* bits) const;
-  void read_booleans(Rows, uint64_t* bits) const;
+  void read_nulls(RowSelection, uint64_t* bits) const;
+  void read_booleans(RowSelection, uint64_t* bits) const;
   /// Reads integers, timestamps, dates and ids.
-  void read(Rows, int64_t* out) const;
-  void read(Rows, double* out) const;
+  void read(RowSelection, int64_t* out) const;
+  void read(RowSelection, double* out) const;
   /// Reads value - base from a bit-packed chunk whose width is at most 32.
-  void read_differences(Rows, uint32_t* out) const;
+  void read_differences(RowSelection, uint32_t* out) const;
   /// Reads the codes of a dictionary.
-  void read_codes(Rows, uint32_t* out) const;
+  void read_codes(RowSelection, uint32_t* out) const;
   /// Decodes vectors, `layout().dimension` floats each.
-  void read_vectors(Rows, float* out) const;
+  void read_vectors(RowSelection, float* out) const;
 
   /// Reads the lengths of texts, in bytes.
-  void read_lengths(Rows, int64_t* out) const;
+  void read_lengths(RowSelection, int64_t* out) const;
   /// Returns how many bytes `read_texts` writes for these rows.
-  uint64_t text_size(Rows) const;
+  uint64_t text_size(RowSelection) const;
   /// Copies texts one behind the other into `out`, which has just their size, and stores in `ends`, aligned or not,
   /// `start` plus where each of them ends. Offset is uint32_t or uint64_t.
   template <class Offset>
-  void read_texts(Rows, std::span<char> out, Offset start, char* ends) const;
+  void read_texts(RowSelection, std::span<char> out, Offset start, char* ends) const;
 
   /// Returns the text or the bytes of a row. For a stored blob that is its descriptor.
   std::string_view text(int64_t row) const {
-    if (encoding() == Encoding::plain) return text_number(row);
-    return encoding() == Encoding::dictionary ? entry(code(row)) : std::string_view{};
+    if (encoding() == ChunkForm::plain) return text_number(row);
+    return encoding() == ChunkForm::dictionary ? entry(code(row)) : std::string_view{};
   }
 
   uint32_t code(int64_t row) const {
@@ -111,7 +111,7 @@ class Chunk {
   /// Returns the rows as an array of `type`: the column's `arrow_type()` or, for a row group, its `stored_type`.
   /// With `allow_dictionary`, 100 rows or more of a text dictionary that has no more entries than that come as
   /// Dictionary(UInt32, Utf8), each time with the same dictionary, which borrows the file's bytes.
-  ArrayPtr to_arrow(Rows, const TypePtr& type, bool allow_dictionary = false) const;
+  ArrayPtr to_arrow(RowSelection, const TypePtr& type, bool allow_dictionary = false) const;
 
  private:
   std::string_view text_number(int64_t number) const {
@@ -133,10 +133,10 @@ class Chunk {
   void add_missing_rows(uint32_t count);
   void decode_numbers(uint32_t count);
 
-  void read_runs(Rows, int64_t* out) const;
+  void read_runs(RowSelection, int64_t* out) const;
   template <class Visit>
-  void for_each_text(Rows, Visit) const;
-  ArrayPtr to_dictionary(Rows) const;
+  void for_each_text(RowSelection, Visit) const;
+  ArrayPtr to_dictionary(RowSelection) const;
 
   uint32_t rows_;
   ColumnType type_ = ColumnType::null;

@@ -23,18 +23,18 @@ class ChunkParser {
   }
 
   ChunkLayout parse(bool tagged) {
-    ChunkTag tag = tagged ? in_.read<ChunkTag>() : ChunkTag::plain;
+    ColumnEncoding tag = tagged ? in_.read<ColumnEncoding>() : ColumnEncoding::plain;
     bool holds_integers = chunk_.physical == PhysicalType::int64 && type_ != ColumnType::null;
-    if (tag == ChunkTag::integer_runs && holds_integers) {
+    if (tag == ColumnEncoding::integer_runs && holds_integers) {
       runs(kIntegerRunSize, "RLE Int64: truncated header", "RLE Int64: truncated runs");
-    } else if (tag == ChunkTag::packed_integers && holds_integers) {
+    } else if (tag == ColumnEncoding::packed_integers && holds_integers) {
       packed_integers();
-    } else if (tag == ChunkTag::boolean_runs) {
+    } else if (tag == ColumnEncoding::boolean_runs) {
       refuse_if(type_ != ColumnType::boolean, "RLE Bool: the column is not boolean");
       runs(kBooleanRunSize, "RLE Bool: truncated header", "RLE Bool: truncated runs");
-    } else if (tag == ChunkTag::text_dictionary && type_ == ColumnType::string_dict) {
+    } else if (tag == ColumnEncoding::text_dictionary && type_ == ColumnType::string_dict) {
       compact_text_dictionary();
-    } else if (tag == ChunkTag::float_dictionary && is_float(type_)) {
+    } else if (tag == ColumnEncoding::float_dictionary && is_float(type_)) {
       float_dictionary();
     } else {
       plain();
@@ -55,19 +55,19 @@ class ChunkParser {
     return in_.bytes(count, width);
   }
 
-  void begin(Encoding encoding, std::string_view truncated) {
+  void begin(ChunkForm encoding, std::string_view truncated) {
     chunk_.encoding = encoding;
     chunk_.count = number<uint64_t>(truncated);
   }
 
   void runs(size_t run_size, std::string_view head_truncated, std::string_view runs_truncated) {
-    begin(Encoding::runs, head_truncated);
+    begin(ChunkForm::runs, head_truncated);
     chunk_.values = items(in_.read<uint64_t>(), run_size, runs_truncated);
   }
 
   void packed_integers() {
     constexpr std::string_view kTruncated = "BitPack Int64: truncated packed data";
-    begin(Encoding::bit_packed, "BitPack Int64: truncated header");
+    begin(ChunkForm::bit_packed, "BitPack Int64: truncated header");
     chunk_.width = in_.read<uint8_t>();
     chunk_.base = in_.read<int64_t>();
     refuse_if(chunk_.width > 63, "BitPack Int64: bit width above 63");
@@ -77,7 +77,7 @@ class ChunkParser {
 
   void compact_text_dictionary() {
     constexpr std::string_view kTruncated = "StringDict: indices or offsets truncated";
-    begin(Encoding::dictionary, "StringDict: truncated header");
+    begin(ChunkForm::dictionary, "StringDict: truncated header");
     uint64_t offset_count = in_.read<uint64_t>();
     chunk_.width = in_.read<uint8_t>();
     refuse_if(chunk_.width != 1 && chunk_.width != 2 && chunk_.width != 4, "StringDict: invalid compact index width");
@@ -89,7 +89,7 @@ class ChunkParser {
   }
 
   void float_dictionary() {
-    begin(Encoding::dictionary, "FloatDict: truncated header");
+    begin(ChunkForm::dictionary, "FloatDict: truncated header");
     uint32_t entry_count = in_.read<uint32_t>();
     chunk_.width = in_.read<uint8_t>();
     refuse_if(entry_count == 0 || (chunk_.width != 1 && chunk_.width != 2), "FloatDict: invalid dictionary");
@@ -99,7 +99,7 @@ class ChunkParser {
   }
 
   void plain() {
-    begin(Encoding::plain, kCountMissing);
+    begin(ChunkForm::plain, kCountMissing);
     if (type_ == ColumnType::null) return zeros();
     if (type_ == ColumnType::string_dict) return plain_text_dictionary();
     if (type_ == ColumnType::string) return texts("String offsets truncated", "String data truncated");
@@ -119,7 +119,7 @@ class ChunkParser {
 
   /// A column of the type Null has room for values, which may be cut short, but reads as zeros.
   void zeros() {
-    chunk_.encoding = Encoding::bit_packed;
+    chunk_.encoding = ChunkForm::bit_packed;
     chunk_.values = in_.bytes(chunk_.count > in_.left() / 8 ? in_.left() : chunk_.count * 8).substr(0, 0);
   }
 
@@ -131,7 +131,7 @@ class ChunkParser {
 
   void plain_text_dictionary() {
     uint64_t offset_count = in_.read<uint64_t>();
-    chunk_.encoding = Encoding::dictionary;
+    chunk_.encoding = ChunkForm::dictionary;
     chunk_.width = 4;
     chunk_.values = items(chunk_.count, 4, "StringDict indices truncated");
     chunk_.offsets = items(offset_count, 4, "StringDict dict_offsets truncated");

@@ -24,12 +24,19 @@
 
 namespace quorvane {
 
-enum class ChunkTag : uint8_t { plain, integer_runs, packed_integers, boolean_runs, text_dictionary, float_dictionary };
+enum class ColumnEncoding : uint8_t {
+  plain,
+  integer_runs,
+  packed_integers,
+  boolean_runs,
+  text_dictionary,
+  float_dictionary
+};
 
 inline constexpr size_t kIntegerRunSize = 12;
 inline constexpr size_t kBooleanRunSize = 5;
 
-enum class Encoding : uint8_t {
+enum class ChunkForm : uint8_t {
   absent,    // Nothing is stored and every row is NULL.
   sequence,  // Nothing is stored and row i holds base + i, as implicit ids do.
   plain,
@@ -40,7 +47,7 @@ enum class Encoding : uint8_t {
 
 /// Says where the parts of a chunk lie. Nothing of it is aligned.
 struct ChunkLayout {
-  Encoding encoding = Encoding::absent;
+  ChunkForm encoding = ChunkForm::absent;
   PhysicalType physical = PhysicalType::int64;
   uint64_t count = 0;
   /// Holds what there is for each row or run: numbers, bits, runs, packed differences, codes or vectors.

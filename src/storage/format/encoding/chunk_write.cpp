@@ -23,8 +23,8 @@ constexpr uint64_t kMostFloatEntries = 65536;
 /// Tells whether a payload is below 70 % of the plain one, which has a count and `value_bytes`.
 bool pays(uint64_t payload, uint64_t value_bytes) { return payload < 7 * (8 + value_bytes) / 10; }
 
-void write_head(ByteCursor& out, ChunkTag tag, uint64_t rows) {
-  out.write<ChunkTag>(tag);
+void write_head(ByteCursor& out, ColumnEncoding tag, uint64_t rows) {
+  out.write<ColumnEncoding>(tag);
   out.write<uint64_t>(rows);
 }
 
@@ -46,12 +46,12 @@ PoolVector<T> numbers_of(const Chunk& chunk, T for_null) {
 
 template <class T>
 void write_plain_numbers(std::span<const T> numbers, ByteCursor& out) {
-  write_head(out, ChunkTag::plain, numbers.size());
+  write_head(out, ColumnEncoding::plain, numbers.size());
   out.bytes({reinterpret_cast<const char*>(numbers.data()), numbers.size_bytes()});
 }
 
 template <class Value, class ValueAt>
-void write_runs(ChunkTag tag, uint32_t rows, uint64_t runs, ValueAt value_at, ByteCursor& out) {
+void write_runs(ColumnEncoding tag, uint32_t rows, uint64_t runs, ValueAt value_at, ByteCursor& out) {
   write_head(out, tag, rows);
   out.write<uint64_t>(runs);
   for (uint32_t first = 0, end = 0; first < rows; first = end) {
@@ -71,9 +71,9 @@ void write_booleans(const Chunk& chunk, ByteCursor& out) {
   for (uint32_t row = 1; row < rows; ++row) runs += value_at(row) != value_at(row - 1);
 
   if (pays(16 + runs * kBooleanRunSize, divide_up(rows, 8))) {
-    return write_runs<uint8_t>(ChunkTag::boolean_runs, rows, runs, value_at, out);
+    return write_runs<uint8_t>(ColumnEncoding::boolean_runs, rows, runs, value_at, out);
   }
-  write_head(out, ChunkTag::plain, rows);
+  write_head(out, ColumnEncoding::plain, rows);
   out.bytes({reinterpret_cast<const char*>(bits.data()), divide_up(rows, 8)});
 }
 
@@ -83,7 +83,7 @@ QUORVANE_HOT_LOOP uint64_t count_runs(std::span<const int64_t> values) {
   return runs;
 }
 
-void write_integers(const Chunk& chunk, const Zone& zone, ByteCursor& out) {
+void write_integers(const Chunk& chunk, const ZoneMap& zone, ByteCursor& out) {
   // A NULL takes a value within the bounds, so that it costs a column of timestamps no bits.
   const PoolVector<int64_t> values = numbers_of(chunk, std::clamp<int64_t>(0, zone.min, zone.max));
   const uint32_t rows = chunk.rows();
@@ -97,9 +97,9 @@ void write_integers(const Chunk& chunk, const Zone& zone, ByteCursor& out) {
   if (!pays(std::min(runs_size, packed_size), values.size() * 8)) return write_plain_numbers<int64_t>(values, out);
   if (runs_size <= packed_size) {
     return write_runs<int64_t>(
-        ChunkTag::integer_runs, rows, runs, [&](uint32_t row) { return values[row]; }, out);
+        ColumnEncoding::integer_runs, rows, runs, [&](uint32_t row) { return values[row]; }, out);
   }
-  write_head(out, ChunkTag::packed_integers, rows);
+  write_head(out, ColumnEncoding::packed_integers, rows);
   out.write<uint8_t>(static_cast<uint8_t>(width));
   out.write<int64_t>(zone.min);
   pack_bits(values, zone.min, width, out.skip(packed_bytes));
@@ -161,7 +161,7 @@ bool write_float_dictionary(std::span<const double> values, ByteCursor& out) {
   const uint8_t width = entries.size() <= 256 ? 1 : 2;
   if (!pays(13 + 8 * entries.size() + codes.size() * width, values.size_bytes())) return false;
 
-  write_head(out, ChunkTag::float_dictionary, values.size());
+  write_head(out, ColumnEncoding::float_dictionary, values.size());
   out.write<uint32_t>(static_cast<uint32_t>(entries.size()));
   out.write<uint8_t>(width);
   write_codes(codes, width, out.skip(codes.size() * width));
@@ -176,9 +176,9 @@ void write_floats(const Chunk& chunk, ByteCursor& out) {
 }
 
 void write_texts(const Chunk& chunk, ByteCursor& out) {
-  const Rows rows{0, chunk.rows()};
+  const RowSelection rows{0, chunk.rows()};
   const uint64_t size = chunk.text_size(rows);
-  write_head(out, ChunkTag::plain, rows.count);
+  write_head(out, ColumnEncoding::plain, rows.count);
   out.write<uint32_t>(0);
   char* ends = out.skip(rows.count * sizeof(uint32_t));
   out.write<uint64_t>(size);
@@ -195,7 +195,7 @@ TextDictionary dictionary_of(const Chunk& chunk) {
   const uint32_t rows = chunk.rows();
   Numbering<std::string_view, hash_bytes> numbering;
   PoolVector<uint32_t> codes(rows);
-  if (chunk.encoding() == Encoding::dictionary && chunk.code_count() <= 4 * rows) {
+  if (chunk.encoding() == ChunkForm::dictionary && chunk.code_count() <= 4 * rows) {
     std::vector<uint32_t> renumbered(chunk.code_count());
     chunk.read_codes({0, rows}, codes.data());
     for_each_null(chunk, [&](size_t row) { codes[row] = 0; });
@@ -214,7 +214,7 @@ TextDictionary dictionary_of(const Chunk& chunk) {
 void write_text_dictionary(const Chunk& chunk, ByteCursor& out) {
   const auto [codes, entries, entry_bytes] = dictionary_of(chunk);
   const uint8_t width = entries.size() <= UINT8_MAX ? 1 : entries.size() <= UINT16_MAX ? 2 : 4;
-  write_head(out, width == 4 ? ChunkTag::plain : ChunkTag::text_dictionary, codes.size());
+  write_head(out, width == 4 ? ColumnEncoding::plain : ColumnEncoding::text_dictionary, codes.size());
   out.write<uint64_t>(entries.size() + 1);
   if (width != 4) out.write<uint8_t>(width);
   write_codes(codes, width, out.skip(codes.size() * width));
@@ -227,7 +227,7 @@ void write_text_dictionary(const Chunk& chunk, ByteCursor& out) {
 }
 
 void write_vectors(const Chunk& chunk, const Column& column, ByteCursor& out) {
-  write_head(out, ChunkTag::plain, column.dimension == 0 ? 0 : chunk.rows());
+  write_head(out, ColumnEncoding::plain, column.dimension == 0 ? 0 : chunk.rows());
   out.write<uint32_t>(column.dimension);
   if (column.dimension == 0) return;
 
@@ -257,7 +257,8 @@ uint64_t max_chunk_size(const Column& column, uint64_t rows, uint64_t text_bytes
   return kLargestHead + rows * row_bytes + text_bytes + kSpareBytes;
 }
 
-void write_column_encoded(const Chunk& values, const Column& column, const std::optional<Zone>& zone, ByteCursor& out) {
+void write_column_encoded(const Chunk& values, const Column& column, const std::optional<ZoneMap>& zone,
+                          ByteCursor& out) {
   switch (traits(column.type).physical) {
     case PhysicalType::boolean:
       return write_booleans(values, out);

@@ -17,6 +17,6 @@ bool dictionary_pays(const Chunk& texts);
 uint64_t max_chunk_size(const Column&, uint64_t rows, uint64_t text_bytes);
 
 /// Writes the tag and the payload. The values are in the column's stored form, and the zone is theirs.
-void write_column_encoded(const Chunk& values, const Column&, const std::optional<Zone>&, ByteCursor& out);
+void write_column_encoded(const Chunk& values, const Column&, const std::optional<ZoneMap>&, ByteCursor& out);
 
 }  // namespace quorvane

@@ -36,7 +36,7 @@ int64_t row_width(const arrow::DataType& type) {
   return static_cast<const arrow::FixedSizeListType&>(type).list_size() * sizeof(float);
 }
 
-Bitmap nulls_of(const Chunk& chunk, Rows rows) {
+Bitmap nulls_of(const Chunk& chunk, RowSelection rows) {
   if (!chunk.has_nulls()) return {};
   Bitmap nulls(rows.count, false);
   chunk.read_nulls(rows, nulls.words());
@@ -126,15 +126,15 @@ class ColumnWriter {
 
   bool can_read(const Chunk& chunk) const {
     const ChunkLayout& layout = chunk.layout();
-    if (layout.encoding == Encoding::absent) return true;
+    if (layout.encoding == ChunkForm::absent) return true;
     if (layout.physical != physical_) return false;
     if (type_->id() == arrow::Type::STRUCT) return chunk.type() == ColumnType::blob;
     if (type_->id() == arrow::Type::FIXED_SIZE_LIST) return layout.dimension == row_width_ / sizeof(float);
     return type_->id() != arrow::Type::FIXED_SIZE_BINARY || std::cmp_equal(layout.width, row_width_);
   }
 
-  void write_values(const Chunk& chunk, Rows rows, char* out) const {
-    if (chunk.encoding() == Encoding::absent) return void(std::memset(out, 0, rows.count * row_width_));
+  void write_values(const Chunk& chunk, RowSelection rows, char* out) const {
+    if (chunk.encoding() == ChunkForm::absent) return void(std::memset(out, 0, rows.count * row_width_));
     switch (type_->id()) {
       case arrow::Type::DOUBLE:
         return chunk.read(rows, reinterpret_cast<double*>(out));
@@ -152,7 +152,7 @@ class ColumnWriter {
     }
   }
 
-  static void write_dates(const Chunk& chunk, Rows rows, int32_t* out) {
+  static void write_dates(const Chunk& chunk, RowSelection rows, int32_t* out) {
     int64_t days[1024];
     for (int64_t done = 0; done < rows.count; done += std::ssize(days)) {
       int64_t count = std::min(std::ssize(days), rows.count - done);
@@ -178,7 +178,7 @@ class ColumnWriter {
     part.texts = std::move(source);
   }
 
-  static void write_blobs(const Chunk& chunk, Rows rows, std::span<char> out, uint64_t start, char* ends) {
+  static void write_blobs(const Chunk& chunk, RowSelection rows, std::span<char> out, uint64_t start, char* ends) {
     uint64_t size = 0;
     for (int64_t i = 0; i < rows.count; ++i) {
       if (!chunk.is_null(rows[i])) size += chunk.blobs()->read_blob_bytes(chunk.text(rows[i]), out.data() + size);
@@ -218,12 +218,13 @@ class ColumnWriter {
 }  // namespace
 
 std::vector<ArrayPtr> columns_to_arrow(std::span<const TypePtr> types, std::span<const int64_t> part_rows,
-                                       FunctionRef<std::vector<ChunkRows>(size_t part)> open_part, Work& work) {
+                                       FunctionRef<std::vector<ChunkRows>(size_t part)> open_part,
+                                       CallContext& context) {
   std::vector<ColumnWriter> writers;
   writers.reserve(types.size());
   for (const TypePtr& type : types) writers.emplace_back(type, part_rows);
   const int64_t rows = std::reduce(part_rows.begin(), part_rows.end());
-  parallel_for_rows(work, rows + kRowsLikeOpeningAPart * part_rows.size(), part_rows.size(), [&](size_t part) {
+  parallel_for_rows(context, rows + kRowsLikeOpeningAPart * part_rows.size(), part_rows.size(), [&](size_t part) {
     std::vector<ChunkRows> sources = open_part(part);
     for (size_t column = 0; column < writers.size(); ++column) writers[column].add(part, std::move(sources[column]));
   });
@@ -231,7 +232,7 @@ std::vector<ArrayPtr> columns_to_arrow(std::span<const TypePtr> types, std::span
   auto text_writers = writers | std::views::filter(&ColumnWriter::has_texts);
   uint64_t text_bytes = 0;
   for (ColumnWriter& writer : text_writers) text_bytes += writer.make_room_for_texts();
-  parallel_for_rows(work, rows + text_bytes / kBytesLikeARow, text_writers.empty() ? 0 : part_rows.size(),
+  parallel_for_rows(context, rows + text_bytes / kBytesLikeARow, text_writers.empty() ? 0 : part_rows.size(),
                     [&](size_t part) {
                       for (ColumnWriter& writer : text_writers) writer.write_texts(part);
                     });
@@ -241,9 +242,9 @@ std::vector<ArrayPtr> columns_to_arrow(std::span<const TypePtr> types, std::span
   return arrays;
 }
 
-ArrayPtr Chunk::to_arrow(Rows rows, const TypePtr& type, bool allow_dictionary) const {
+ArrayPtr Chunk::to_arrow(RowSelection rows, const TypePtr& type, bool allow_dictionary) const {
   if (array_ && array_->type()->Equals(type)) return take_rows(*array_, rows);
-  if (allow_dictionary && encoding() == Encoding::dictionary && is_text(type_) && !array_ &&
+  if (allow_dictionary && encoding() == ChunkForm::dictionary && is_text(type_) && !array_ &&
       rows.count >= std::max<int64_t>(kFewestRowsForDictionary, code_count() - 1) &&
       offset(code_count() - 1) <= INT32_MAX) {
     return to_dictionary(rows);
@@ -257,7 +258,7 @@ ArrayPtr Chunk::to_arrow(Rows rows, const TypePtr& type, bool allow_dictionary) 
   return writer.finish();
 }
 
-ArrayPtr Chunk::to_dictionary(Rows rows) const {
+ArrayPtr Chunk::to_dictionary(RowSelection rows) const {
   static const TypePtr kType = arrow::dictionary(arrow::uint32(), arrow::utf8());
   const ArrayPtr& entries = dictionary_.get([&]() -> ArrayPtr {
     BufferPtr offsets = allocate_buffer(layout_.offsets.size());

@@ -1,4 +1,4 @@
-#include "query/ast/runs.h"
+#include "query/ast/operator_chains.h"
 
 #include <algorithm>
 

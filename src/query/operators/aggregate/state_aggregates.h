@@ -9,10 +9,10 @@
 
 namespace quorvane {
 
-class FoldedAggregates {
+class StateAggregates {
  public:
   /// Is what one batch hands on beside its Parcel: states if it has grouped itself, else its values by place.
-  struct Cargo {
+  struct AggregateInputs {
     std::vector<std::unique_ptr<AggregateStates>> states;
     PoolVector<uint32_t> state_of_place;
     std::vector<ArrayPtr> values;
@@ -22,7 +22,7 @@ class FoldedAggregates {
   size_t add(const Aggregate&, TypePtr input);
 
   /// Runs in the task that made the parcel, and needs no `start`.
-  Cargo pack(const arrow::RecordBatch&, const Parcel&) const;
+  AggregateInputs pack(const arrow::RecordBatch&, const PartitionedKeys&) const;
 
   void start(int partition_bits);
 
@@ -30,14 +30,14 @@ class FoldedAggregates {
   void grow(size_t partition, size_t groups);
 
   /// Starts to load the values that `fold` is going to read.
-  static void prefetch(const Cargo&, const PartitionedGroups::Share&);
+  static void prefetch(const AggregateInputs&, const PartitionedGroups::PartitionSlice&);
 
-  void fold(const Cargo&, const PartitionedGroups::Share&);
+  void fold(const AggregateInputs&, const PartitionedGroups::PartitionSlice&);
 
   ArrayPtr finish(size_t number, std::span<const GroupId> groups) const { return states_[number]->finish(groups); }
 
  private:
-  Cargo pack_states(std::span<const ArrayPtr> inputs, size_t rows, const Parcel&) const;
+  AggregateInputs pack_states(std::span<const ArrayPtr> inputs, size_t rows, const PartitionedKeys&) const;
 
   std::vector<Aggregate> aggregates_;
   std::vector<TypePtr> input_types_;

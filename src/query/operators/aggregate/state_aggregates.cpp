@@ -1,4 +1,4 @@
-#include "query/operators/aggregate/folded_aggregates.h"
+#include "query/operators/aggregate/state_aggregates.h"
 
 #include <arrow/array.h>
 #include <arrow/record_batch.h>
@@ -9,7 +9,7 @@
 
 namespace quorvane {
 
-size_t FoldedAggregates::add(const Aggregate& aggregate, TypePtr input) {
+size_t StateAggregates::add(const Aggregate& aggregate, TypePtr input) {
   const size_t number = std::ranges::find(aggregates_, aggregate) - aggregates_.begin();
   if (number < aggregates_.size()) return number;
   aggregates_.push_back(aggregate);
@@ -17,7 +17,8 @@ size_t FoldedAggregates::add(const Aggregate& aggregate, TypePtr input) {
   return number;
 }
 
-FoldedAggregates::Cargo FoldedAggregates::pack(const arrow::RecordBatch& batch, const Parcel& parcel) const {
+StateAggregates::AggregateInputs StateAggregates::pack(const arrow::RecordBatch& batch,
+                                                       const PartitionedKeys& parcel) const {
   std::vector<ArrayPtr> inputs;
   for (const Aggregate& aggregate : aggregates_) {
     const bool has_column = aggregate.kind != AggregateKind::count_rows;
@@ -25,7 +26,7 @@ FoldedAggregates::Cargo FoldedAggregates::pack(const arrow::RecordBatch& batch, 
   }
   if (parcel.local) return pack_states(inputs, batch.num_rows(), parcel);
 
-  Cargo cargo;
+  AggregateInputs cargo;
   for (const ArrayPtr& input : inputs) {
     const size_t earlier = std::ranges::find(inputs, input) - inputs.begin();
     if (earlier < cargo.values.size())
@@ -36,10 +37,10 @@ FoldedAggregates::Cargo FoldedAggregates::pack(const arrow::RecordBatch& batch, 
   return cargo;
 }
 
-FoldedAggregates::Cargo FoldedAggregates::pack_states(std::span<const ArrayPtr> inputs, size_t rows,
-                                                      const Parcel& parcel) const {
+StateAggregates::AggregateInputs StateAggregates::pack_states(std::span<const ArrayPtr> inputs, size_t rows,
+                                                              const PartitionedKeys& parcel) const {
   const BatchGroups& local = *parcel.local;
-  Cargo cargo;
+  AggregateInputs cargo;
   for (size_t i = 0; i < aggregates_.size(); ++i) {
     AggregateStates& states = *cargo.states.emplace_back(make_states(aggregates_[i], input_types_[i]));
     states.grow(0, local.slots);
@@ -54,22 +55,22 @@ FoldedAggregates::Cargo FoldedAggregates::pack_states(std::span<const ArrayPtr> 
   return cargo;
 }
 
-void FoldedAggregates::start(int partition_bits) {
+void StateAggregates::start(int partition_bits) {
   for (size_t i = 0; i < aggregates_.size(); ++i)
     states_.push_back(make_states(aggregates_[i], input_types_[i], partition_bits));
 }
 
-void FoldedAggregates::grow(size_t partition, size_t groups) {
+void StateAggregates::grow(size_t partition, size_t groups) {
   for (const auto& states : states_) states->grow(partition, groups);
 }
 
-void FoldedAggregates::prefetch(const Cargo& cargo, const PartitionedGroups::Share& share) {
+void StateAggregates::prefetch(const AggregateInputs& cargo, const PartitionedGroups::PartitionSlice& share) {
   for (const ArrayPtr& values : cargo.values)
     if (values && arrow::is_numeric(values->type_id()))
       prefetch_all(values->data()->GetValues<uint64_t>(1) + share.first_place, share.groups.size());
 }
 
-void FoldedAggregates::fold(const Cargo& cargo, const PartitionedGroups::Share& share) {
+void StateAggregates::fold(const AggregateInputs& cargo, const PartitionedGroups::PartitionSlice& share) {
   for (size_t i = 0; i < states_.size(); ++i) {
     if (cargo.states.empty())
       states_[i]->update(share.partition, share.groups, cargo.values[i].get(), share.first_place);
