@@ -16,7 +16,7 @@ using ArrowSchemaPtr = std::shared_ptr<arrow::Schema>;
 /// Returns a writable buffer, aligned to 64 bytes and not initialised.
 BufferPtr allocate_buffer(size_t bytes);
 
-/// Returns the bytes of such a buffer, for headers that don't see Arrow's classes.
+/// Returns the memory of a buffer from `allocate_buffer`, so that a header need not include Arrow's classes.
 void* writable_bytes(const BufferPtr&);
 
 }  // namespace quorvane

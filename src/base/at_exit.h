@@ -1,11 +1,11 @@
-// Runs a function when its scope is left, on whichever way.
+// A scope guard: runs a function when the scope ends, by return or by exception.
 #pragma once
 
 #include <utility>
 
 namespace quorvane {
 
-/// Takes a function that doesn't throw.
+/// The function must not throw.
 template <class F>
 class AtExit {
  public:

@@ -1,4 +1,4 @@
-// Bitmaps as 64-bit words, lowest bit first. Bits behind the last one in use are 0.
+// Bitmaps as 64-bit words, lowest bit first. The unused bits of the last word are 0.
 #pragma once
 
 #include <bit>
@@ -28,8 +28,8 @@ inline size_t count_bits(const uint64_t* words, size_t bits) {
   return count;
 }
 
-/// Writes test(i) to bit i, in whole words. It goes by way of bytes, which compilers compute many at a time; a
-/// multiplication then draws eight of them together.
+/// Writes test(i) to bit i, in whole words. The results are first stored as bytes, a loop that compilers vectorise;
+/// one multiplication then packs eight of them into a byte.
 template <class Test>
 QUORVANE_ALWAYS_INLINE void write_bits(uint64_t* words, size_t bits, Test test) {
   constexpr size_t kStretch = 512;

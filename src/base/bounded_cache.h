@@ -1,5 +1,5 @@
-// A map that forgets its least recently used entries when their weights pass a limit.
-// It has no lock of its own.
+// An LRU cache: a map that evicts its least recently used entries when their total weight exceeds the capacity.
+// It is not thread-safe.
 #pragma once
 
 #include <cstddef>

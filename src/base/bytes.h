@@ -1,5 +1,5 @@
-// Little-endian numbers and byte strings, in and out. Bytes are held in std::string and looked at
-// through std::string_view; nothing here needs them aligned.
+// Serialisation of little-endian numbers and byte strings. Bytes are owned by std::string and borrowed through
+// std::string_view; nothing here requires alignment.
 #pragma once
 
 #include <bit>
@@ -28,8 +28,8 @@ void store(void* to, T value) {
 
 uint32_t crc32(std::string_view bytes, uint32_t so_far = 0);
 
-/// Reads bytes that nobody vouches for. Asking for more than is left throws an Error of the kind
-/// invalid_data with the text `truncated`. Both arguments must outlive the reader.
+/// A bounds-checked reader of untrusted bytes. Reading past the end throws an Error of the kind
+/// invalid_data with the message `truncated`. Both arguments must outlive the reader.
 class ByteReader {
  public:
   ByteReader(std::string_view bytes, std::string_view truncated) : bytes_(bytes), truncated_(truncated) {}
@@ -53,7 +53,7 @@ class ByteReader {
     return bytes(read<Length>());
   }
 
-  /// Does the same, and fails unless they are UTF-8.
+  /// Like `sized_bytes`, but fails unless the bytes are valid UTF-8.
   template <class Length>
   std::string_view text() {
     std::string_view text = sized_bytes<Length>();
@@ -68,7 +68,7 @@ class ByteReader {
     return byte;
   }
 
-  /// Names the error for what is read from here on.
+  /// Sets the error message for all later reads.
   void on_truncation(std::string_view text) { truncated_ = text; }
 
   size_t position() const { return position_; }
@@ -83,9 +83,10 @@ class ByteReader {
   size_t position_ = 0;
 };
 
+/// Serialises into a growing string.
 class ByteWriter {
  public:
-  /// Takes its type by name, `write<uint32_t>(count)`, so that the width stands where it is written.
+  /// The type must be spelled out, as in `write<uint32_t>(count)`, so that each call shows the width on disk.
   template <class T>
   void write(std::type_identity_t<T> value) {
     bytes_.append(reinterpret_cast<const char*>(&value), sizeof value);
@@ -101,7 +102,7 @@ class ByteWriter {
     bytes_ += bytes;
   }
 
-  /// Appends zeros and returns where they start; the address holds until the next append.
+  /// Appends zeros and returns where they start; the address is valid until the next append.
   char* zeros(size_t count) {
     bytes_.append(count, '\0');
     return bytes_.data() + bytes_.size() - count;
@@ -124,7 +125,7 @@ class ByteWriter {
   std::string bytes_;
 };
 
-/// Writes into memory whose owner has made sure that it is large enough.
+/// Serialises into existing memory, without bounds checks. The caller has computed the size beforehand.
 class ByteCursor {
  public:
   explicit ByteCursor(char* start) : start_(start) {}

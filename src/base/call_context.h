@@ -1,4 +1,5 @@
-// What one call of a user carries down to everything that works for it, on whichever thread.
+// The state of one API call, passed to every function and thread that works for it: the cancel flag, the lock
+// deadline, the memory budget, the durability level and the statement's clock.
 #pragma once
 
 #include <atomic>
@@ -19,7 +20,7 @@ struct QueryMemoryBudget {
   std::atomic<uint64_t> used = 0;
 };
 
-/// Holds a part of a budget and gives it back when destroyed. One thread uses it at a time.
+/// A reservation of bytes from a budget, released on destruction. It is not thread-safe.
 class MemoryCharge {
  public:
   explicit MemoryCharge(QueryMemoryBudget& budget) : budget_(&budget) {}
@@ -27,7 +28,7 @@ class MemoryCharge {
   MemoryCharge& operator=(MemoryCharge&&) noexcept;
   ~MemoryCharge();
 
-  /// Throws "query memory budget exceeded: …" if the limit would be passed; reaching it is allowed.
+  /// Throws "query memory budget exceeded: …" if the limit would be exceeded; reaching it is allowed.
   void add(uint64_t bytes);
   uint64_t bytes() const { return bytes_; }
 

@@ -1,6 +1,6 @@
-// The one exception of the system. Its text is what callers see, so it is part of the interface.
-// Errors are caught only where the system meets another one; "this way does not apply" is no error
-// but an empty std::optional.
+// The only exception class of the system. Callers see its message, so messages are part of the interface.
+// Errors are caught at the boundaries to other systems. A code path that does not apply to its input returns an empty
+// std::optional instead of throwing.
 #pragma once
 
 #include <arrow/type_fwd.h>
@@ -13,8 +13,8 @@
 namespace quorvane {
 
 enum class ErrorKind {
-  invalid_input,  // What the caller asked for is wrong.
-  invalid_data,   // What a file holds is wrong.
+  invalid_input,  // The caller's request is wrong.
+  invalid_data,   // A file is corrupt or malformed.
   constraint,     // A change would break a constraint of its table.
   not_found,
   already_exists,
@@ -29,7 +29,7 @@ enum class ErrorKind {
 
 class Error : public std::runtime_error {
  public:
-  /// Joins the pieces as `concat` does: Error{ErrorKind::not_found, "Row not found: ", id}.
+  /// Joins the arguments as `concat` does: Error{ErrorKind::not_found, "Row not found: ", id}.
   template <class... Pieces>
   explicit Error(ErrorKind kind, const Pieces&... pieces) : std::runtime_error(concat(pieces...)), kind_(kind) {}
 

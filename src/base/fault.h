@@ -1,5 +1,5 @@
-// The switch with which tests make the n-th write, memory charge or look at the cancel flag go
-// wrong. Unarmed, it costs one load. It is shared by all threads of the process.
+// Fault injection: tests make the n-th file change, memory charge or cancellation check fail. While no fault is armed,
+// a site costs one atomic load. The state is shared by all threads of the process.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 namespace quorvane {
 
 enum class FaultSite {
-  file_change,  // Every create, write, cut, sync, rename and removal.
+  file_change,  // Every create, write, truncation, sync, rename and removal.
   memory_charge,
   cancel_check,
 };
@@ -25,10 +25,10 @@ inline constexpr int kFaultExitCode = 77;
 /// Lets `skip` passes of the site succeed and gives the next one the fault, once.
 void arm_fault(FaultSite, uint64_t skip, Fault);
 
-/// Disarms the switch and tells whether the fault had struck.
+/// Disarms the fault and returns whether it was injected.
 bool disarm_fault();
 
-/// Counts one pass of the site and returns what is to go wrong with it.
+/// Counts one pass of the site and returns the fault to inject there, usually `none`.
 Fault next_fault(FaultSite);
 
 }  // namespace quorvane

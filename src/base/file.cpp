@@ -31,13 +31,13 @@ ErrorKind kind_of(int code) {
 
 bool is_missing(int code) { return code == ENOENT || code == ENOTDIR; }
 
-void strike(Fault fault, std::string_view verb, const Path& path) {
+void inject(Fault fault, std::string_view verb, const Path& path) {
   if (fault == Fault::exit || fault == Fault::half_then_exit) _exit(kFaultExitCode);
   if (fault != Fault::none) fail(verb, path, fault == Fault::half ? ENOSPC : EIO);
 }
 
-void pass_fault_switch(std::string_view verb, const Path& path) {
-  strike(next_fault(FaultSite::file_change), verb, path);
+void maybe_inject_fault(std::string_view verb, const Path& path) {
+  inject(next_fault(FaultSite::file_change), verb, path);
 }
 
 /// Repeats a system call that a signal has interrupted.
@@ -52,7 +52,7 @@ auto retrying(Call call) {
 int open_descriptor(const Path& path, File::Mode mode) {
   constexpr int kFlags[] = {O_RDONLY, O_RDWR, O_RDWR | O_CREAT, O_RDWR | O_CREAT | O_EXCL};
   int flags = kFlags[static_cast<int>(mode)];
-  if (flags & O_CREAT) pass_fault_switch("create", path);
+  if (flags & O_CREAT) maybe_inject_fault("create", path);
   return retrying([&] { return ::open(path.c_str(), flags | O_CLOEXEC, 0666); });
 }
 
@@ -121,16 +121,16 @@ void File::write(uint64_t offset, std::string_view bytes) {
     bytes.remove_prefix(count);
     offset += count;
   }
-  strike(fault, "write", path_);
+  inject(fault, "write", path_);
 }
 
 void File::resize(uint64_t size) {
-  pass_fault_switch("resize", path_);
+  maybe_inject_fault("resize", path_);
   if (retrying([&] { return ::ftruncate(descriptor_, size); }) != 0) fail("resize", path_);
 }
 
 void File::sync() {
-  pass_fault_switch("sync", path_);
+  maybe_inject_fault("sync", path_);
   if (retrying([&] { return ::fsync(descriptor_); }) != 0) fail("sync", path_);
 }
 
@@ -212,33 +212,33 @@ std::vector<std::string> list_directory(const Path& path) {
 }
 
 void make_directories(const Path& path) {
-  pass_fault_switch("create the directory", path);
+  maybe_inject_fault("create the directory", path);
   std::error_code error;
   std::filesystem::create_directories(path, error);
   if (error) fail("create the directory", path, error.value());
 }
 
 bool remove_file(const Path& path) {
-  pass_fault_switch("remove", path);
+  maybe_inject_fault("remove", path);
   if (::unlink(path.c_str()) == 0) return true;
   if (!is_missing(errno)) fail("remove", path);
   return false;
 }
 
 void remove_tree(const Path& path) {
-  pass_fault_switch("remove", path);
+  maybe_inject_fault("remove", path);
   std::error_code error;
   std::filesystem::remove_all(path, error);
   if (error && !is_missing(error.value())) fail("remove", path, error.value());
 }
 
 void rename_file(const Path& from, const Path& to) {
-  pass_fault_switch("replace", to);
+  maybe_inject_fault("replace", to);
   if (::rename(from.c_str(), to.c_str()) != 0) fail("replace", to);
 }
 
 void rename_file_if_free(const Path& from, const Path& to) {
-  pass_fault_switch("create", to);
+  maybe_inject_fault("create", to);
   if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return;
   // Some network file systems don't know the flag; a link refuses a taken name as well.
   if (errno != EINVAL || ::link(from.c_str(), to.c_str()) != 0) fail("create", to);

@@ -1,5 +1,5 @@
-// Files, mappings and file locks. Every change to the file system goes through here, and past the
-// fault switch. A refusal of the operating system is an Error that names the file.
+// Files, mappings and file locks. Every change to the file system goes through here, where tests can
+// inject faults. A failed system call throws an Error that names the file.
 #pragma once
 
 #include <cstdint>
@@ -19,12 +19,12 @@ using Path = std::filesystem::path;
 /// Says whether a change must be on stable storage before the call returns.
 enum class Sync : bool { no, yes };
 
-/// Returns what the work's durability asks of a small file that is replaced.
+/// Returns whether the call's durability level requires a sync when a small file is replaced.
 inline Sync sync_for(const CallContext& context) {
   return context.durability == DurabilityLevel::fast ? Sync::no : Sync::yes;
 }
 
-/// Tells one state of a file from another without reading it.
+/// Identifies a version of a file by its metadata, without reading it.
 struct FileStamp {
   uint64_t device = 0;
   uint64_t inode = 0;
@@ -37,13 +37,13 @@ struct FileStamp {
 
 enum class LockMode { shared, exclusive };
 
-/// Is an open file, closed on exec. Reads and writes name their offset, so threads may share it.
+/// An open file descriptor, closed on exec. Reads and writes take an offset, so threads may share one File.
 class File {
  public:
   enum class Mode {
     read,
     write,       // Reads and writes a file that exists.
-    create,      // Does the same, and creates the file if it is missing.
+    create,      // Like `write`, but creates the file if it is missing.
     create_new,  // Creates it, or fails with the kind already_exists.
   };
 
@@ -59,17 +59,17 @@ class File {
 
   /// Reads `length` bytes, or fewer where the file ends, and returns how many.
   size_t read_into(uint64_t offset, char* out, size_t length) const;
-  /// Does the same into a string; the default reads to the end.
+  /// Like `read_into`, but returns a string. By default it reads the whole file.
   std::string read(uint64_t offset = 0, uint64_t length = UINT64_MAX) const;
 
   void write(uint64_t offset, std::string_view bytes);
   void resize(uint64_t size);
   void sync();
-  /// Lets the device start on bytes that a later `sync` will wait for. It is only a hint, and never fails.
+  /// Starts write-back of bytes that a later `sync` will wait for. It is only a hint, and never fails.
   void start_sync(uint64_t offset, uint64_t length);
 
-  /// Takes the advisory lock if it is free. It belongs to this File: another File on the same path
-  /// is shut out, in this process too, but another thread that uses this one is not.
+  /// Takes the advisory lock if it is free. The lock belongs to this File: another File on the same path
+  /// is excluded, in this process too, but another thread that uses this one is not.
   bool try_lock(LockMode);
   void unlock();
 
@@ -81,7 +81,7 @@ class File {
   int descriptor_;
 };
 
-/// Shows the first `size` bytes of a file in memory, shared with all processes. It outlives the File.
+/// A shared memory mapping of the first `size` bytes of a file. It stays valid after the File is closed.
 class Mapping {
  public:
   enum class Access { read, write };
@@ -100,7 +100,7 @@ class Mapping {
   size_t size_ = 0;
 };
 
-/// Polls `try_lock` until it succeeds, the work is cancelled, or its deadline passes with
+/// Polls `try_lock` until it succeeds, the call is cancelled, or its deadline passes with
 /// "Database is locked (waited {}ms): {path}".
 void wait_for_lock(const Path&, CallContext&, FunctionRef<bool()> try_lock);
 
@@ -115,7 +115,7 @@ class FileLock {
   File& file_;
 };
 
-/// Returns nothing where there is no such file.
+/// These return nothing if the file does not exist.
 std::optional<FileStamp> file_stamp(const Path&);
 std::optional<std::string> read_file(const Path&);
 
@@ -131,10 +131,10 @@ bool remove_file(const Path&);
 /// Removes a directory with all that it holds, if it exists.
 void remove_tree(const Path&);
 
-/// Gives a file another name in one step, replacing what had that name.
+/// Renames a file atomically, replacing any file of the new name.
 void rename_file(const Path& from, const Path& to);
 
-/// Does the same, but fails with the kind already_exists if the name is taken.
+/// Like `rename_file`, but fails with the kind already_exists if the name is taken.
 void rename_file_if_free(const Path& from, const Path& to);
 
 /// Puts the creation, renaming or removal of `file` on stable storage.
@@ -143,8 +143,8 @@ void sync_directory_of(const Path& file);
 /// Returns "{path}.{process id}.{counter}.tmp".
 Path unique_temp_file_name(const Path&);
 
-/// Is a new file beside `target` that takes its place when complete and vanishes otherwise.
-/// It stays locked while it is written, which tells it from the remains of a dead process.
+/// Atomic replacement of a file: a new file beside `target` that is renamed over it when complete, and removed
+/// otherwise. It stays locked while it is written, which distinguishes it from a leftover of a crashed process.
 class TemporaryFile {
  public:
   explicit TemporaryFile(Path target);
@@ -155,7 +155,7 @@ class TemporaryFile {
 
   /// Renames the file to the target. Sync::yes syncs the file before and the directory after.
   void replace_target(Sync);
-  /// Does the same, but fails with the kind already_exists if there is a target.
+  /// Like `replace_target`, but fails with the kind already_exists if the target exists.
   void create_target(Sync);
 
  private:
@@ -166,7 +166,7 @@ class TemporaryFile {
   bool installed_ = false;
 };
 
-/// Gives a small file new contents in one step: readers see the old bytes or the new ones.
+/// Replaces the contents of a small file atomically: readers see the old bytes or the new ones.
 void replace_file(const Path&, std::string_view bytes, Sync);
 
 }  // namespace quorvane

@@ -9,7 +9,7 @@ namespace quorvane {
 template <class Signature>
 class FunctionRef;
 
-/// Must not outlive the callable that it was made from.
+/// A FunctionRef must not outlive the callable that it refers to.
 template <class Result, class... Arguments>
 class FunctionRef<Result(Arguments...)> {
  public:

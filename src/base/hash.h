@@ -1,4 +1,5 @@
-// Hashes for tables in memory. They differ from process to process, so they are never stored and decide no order.
+// Seeded hash functions for in-memory hash tables. Hashes differ from process to process, so they must never be stored
+// or determine the order of a result.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +10,7 @@
 
 namespace quorvane {
 
-/// Is drawn once for the process, so that nobody can prepare keys that collide.
+/// A random seed for each process, so that an attacker cannot prepare colliding keys.
 extern const uint64_t kHashSeed;
 
 QUORVANE_ALWAYS_INLINE uint64_t hash_step(uint64_t hash, uint64_t word) {
@@ -17,12 +18,12 @@ QUORVANE_ALWAYS_INLINE uint64_t hash_step(uint64_t hash, uint64_t word) {
   return static_cast<uint64_t>(product) ^ static_cast<uint64_t>(product >> 64);
 }
 
-/// Leaves the best bits on top.
+/// Finalises a hash. Its high bits are the best mixed, so tables index by those.
 QUORVANE_ALWAYS_INLINE uint64_t hash_end(uint64_t hash) { return hash * 0xD6E8FEB86659FD93; }
 
 QUORVANE_ALWAYS_INLINE uint64_t hash_word(uint64_t word) { return hash_end(hash_step(kHashSeed, word)); }
 
-/// Reads words that overlap rather than single bytes at the end.
+/// Hashes eight bytes at a time. The tail is read as an overlapping word, which avoids a loop over single bytes.
 QUORVANE_ALWAYS_INLINE uint64_t hash_bytes(std::string_view bytes) {
   const char* first = bytes.data();
   const size_t size = bytes.size();

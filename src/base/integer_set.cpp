@@ -9,7 +9,7 @@
 namespace quorvane {
 namespace {
 
-/// Lets a bitmap be as large as the table would be, or as a processor's second cache holds easily.
+/// A bitmap is used if it is no larger than the hash table would be, or small enough for the L2 cache.
 uint64_t widest_bitmap(size_t members) { return std::max<uint64_t>(members * 128, 1 << 21); }
 
 QUORVANE_HOT_LOOP void test_in_bitmap(std::span<const int64_t> numbers, uint64_t smallest, uint64_t width,

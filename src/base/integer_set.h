@@ -1,5 +1,5 @@
-// A set of integers that is built once and then asked often, by any number of threads. Integers in a
-// narrow range are bits of a bitmap, which answers three times as fast as the hash table for all others.
+// An immutable set of integers for membership tests in bulk, from any number of threads. Members in a narrow range are
+// stored as a bitmap, which is three times as fast as the open-addressing hash table used otherwise.
 #pragma once
 
 #include <cstdint>
@@ -19,8 +19,8 @@ class IntegerSet {
  private:
   size_t slot_of(int64_t number) const;
 
-  int64_t smallest_ = 0;  // Marks the free slots too, so it is a member without having one.
-  uint64_t width_ = 0;    // Counts the bits of the bitmap, behind which lies one more that is clear.
+  int64_t smallest_ = 0;  // Also marks the free slots, so this member is not stored in the table.
+  uint64_t width_ = 0;    // The bits of the bitmap. One more bit follows, always 0, for numbers out of range.
   std::vector<uint64_t> bitmap_;
   std::vector<int64_t> slots_;
 };

@@ -1,5 +1,5 @@
-// A value that is made when it is first asked for, without a lock, so that no reader waits and no fork can copy it
-// half made. Threads that ask at the same time may each make it; all of them get the one that was ready first.
+// Lock-free lazy initialisation: no reader waits, and a fork cannot copy a half-built value. Threads that race may each
+// build the value; all of them get the one that was published first.
 #pragma once
 
 #include <atomic>

@@ -6,7 +6,7 @@
 
 namespace quorvane {
 
-/// Is how many places behind the end of its list `list_set_bits` may overwrite.
+/// `list_set_bits` may overwrite this many elements past the end of its list.
 inline constexpr size_t kListSlack = 8;
 
 /// Writes `first + i` for every set bit i, ascending, and returns the end of the list.

@@ -10,7 +10,7 @@
 
 namespace quorvane {
 
-/// Bounds the length of any number's text: the smallest double has 323 zeros behind the point.
+/// The longest text of any number: the smallest double has 323 zeros after the point.
 inline constexpr size_t kMaxNumberText = 352;
 
 /// Writes the shortest digits that read back as the same number, without exponent or needless
@@ -31,7 +31,7 @@ std::string number_to_text(T number) {
 template <class T>
 std::optional<T> parse_number(std::string_view);
 
-/// Cuts towards zero, stops at the ends of T, and turns NaN into 0.
+/// Truncates towards zero, clamps to the range of T, and turns NaN into 0.
 template <std::integral T>
 constexpr T saturate(double number) {
   using Limits = std::numeric_limits<T>;
@@ -41,7 +41,7 @@ constexpr T saturate(double number) {
   return static_cast<T>(number);
 }
 
-/// Adds, and stops at the largest number.
+/// Adds, and returns the largest number on overflow.
 constexpr uint64_t saturating_add(uint64_t a, uint64_t b) { return a + b < a ? UINT64_MAX : a + b; }
 
 /// Returns the float that equals the integer, if there is one.
@@ -56,7 +56,7 @@ constexpr std::optional<int64_t> exact_integer(double number) {
   return exact_float(integer) == number ? std::optional(integer) : std::nullopt;
 }
 
-/// Returns how many pieces of `size` hold `count` things.
+/// Divides and rounds up.
 constexpr uint64_t divide_up(uint64_t count, uint64_t size) { return count / size + (count % size != 0); }
 
 }  // namespace quorvane

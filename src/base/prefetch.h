@@ -1,5 +1,5 @@
-// Asks for memory before it is needed. The processor does that by itself only within one page, and only once it has
-// waited for the first lines of it.
+// Software prefetching. The hardware prefetcher works only within one page, and only after the first cache misses
+// there.
 #pragma once
 
 #include <algorithm>
@@ -12,12 +12,12 @@ namespace quorvane {
 
 inline constexpr size_t kCacheLineBytes = 64;
 
-/// Starts to load what a loop that goes through memory will reach a little after `place`. That need not exist.
+/// Prefetches the cache line `bytes` after `place`, for a sequential loop. The address need not be valid.
 QUORVANE_ALWAYS_INLINE void prefetch_ahead(const void* place, size_t bytes = 2048) {
   __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(place) + bytes));
 }
 
-/// Starts to load `count` items or, if they are many, enough of them for the processor to take over.
+/// Prefetches `count` items or, if they are many, enough of them for the hardware prefetcher to take over.
 template <class T>
 QUORVANE_ALWAYS_INLINE void prefetch_all(const T* items, size_t count) {
   const size_t bytes = std::min<size_t>(count * sizeof(T), 4096);

@@ -16,7 +16,7 @@ constexpr size_t kFewWords = 24;
 constexpr size_t kWordsPerTask = 65536;
 constexpr int kWidestDigit = 11;
 
-/// Holds for each value of a digit how many words have it, and later where the next of them goes.
+/// A histogram of one digit, which a prefix sum then turns into the output position of each bucket.
 using Places = std::array<uint32_t, 1 << kWidestDigit>;
 
 struct Digit {
@@ -52,8 +52,8 @@ void insertion_sort(std::span<uint64_t> words) {
   }
 }
 
-/// Orders by the two highest digits, the lower one first, which takes no branch. They are wide enough that few
-/// words remain equal.
+/// Sorts by the two highest digits with two branch-free LSD passes. The digits are wide enough that few words remain
+/// tied; those are sorted recursively.
 void sort_in_cache(std::span<uint64_t> words, uint64_t* spare, int low_bit, int high_bit, CallContext& context) {
   const int bits = std::min({2 * kWidestDigit, int(std::bit_width(words.size())) + 6, high_bit - low_bit});
   const int shift = high_bit - bits;
@@ -65,15 +65,15 @@ void sort_in_cache(std::span<uint64_t> words, uint64_t* spare, int low_bit, int 
   });
 }
 
-/// Deals the words into buckets by their highest digit, then sorts each bucket alone.
+/// One parallel MSD pass: partitions the words by their highest digit, then sorts each bucket on its own.
 void sort_in_buckets(std::span<uint64_t> words, uint64_t* spare, int low_bit, int high_bit, CallContext& context) {
   const int bits = std::min(kWidestDigit, high_bit - low_bit);
   const Digit digit{high_bit - bits, bits};
   std::vector<Places> places(divide_up(words.size(), kWordsPerTask));
-  auto share = [&](size_t task) {
+  auto slice = [&](size_t task) {
     return words.subspan(task * kWordsPerTask, std::min(kWordsPerTask, words.size() - task * kWordsPerTask));
   };
-  parallel_for(context, places.size(), [&](size_t task) { count(share(task), digit, places[task]); });
+  parallel_for(context, places.size(), [&](size_t task) { count(slice(task), digit, places[task]); });
 
   std::vector<uint32_t> starts{0};
   for (size_t bucket = 0; bucket < digit.values(); ++bucket) {
@@ -81,7 +81,7 @@ void sort_in_buckets(std::span<uint64_t> words, uint64_t* spare, int low_bit, in
     for (Places& of_task : places) next += std::exchange(of_task[bucket], next);
     if (next > starts.back()) starts.push_back(next);
   }
-  parallel_for(context, places.size(), [&](size_t task) { scatter(share(task), digit, places[task], spare); });
+  parallel_for(context, places.size(), [&](size_t task) { scatter(slice(task), digit, places[task], spare); });
 
   parallel_for(context, starts.size() - 1, [&](size_t i) {
     std::span<uint64_t> bucket = words.subspan(starts[i], starts[i + 1] - starts[i]);

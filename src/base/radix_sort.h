@@ -1,4 +1,4 @@
-// Sorts 64-bit words that carry a key in their upper bits and a rising number in their lower ones.
+// A radix sort of 64-bit words that carry a key in their upper bits and an ascending row number in their lower bits.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,8 @@
 namespace quorvane {
 
 /// Sorts the words. They must be equal from `high_bit` up, and ascend in their bits below `low_bit`;
-/// only the bits in between are looked at. `spare` has room for as many. Many are sorted in parallel.
+/// only the bits in between are examined. `spare` is scratch space of the same length. Large inputs are sorted in
+/// parallel.
 void radix_sort(std::span<uint64_t> words, uint64_t* spare, int low_bit, int high_bit, CallContext&);
 
 /// Calls visit(begin, end) for each run of two or more neighbours that are equal from `bit` up.

@@ -1,4 +1,4 @@
-// Tasks in waves, for loops that may be done early or must bound what they hold at a time.
+// Splits tasks into rounds, for parallel loops that may stop early or must bound how much they hold at a time.
 #pragma once
 
 #include <algorithm>
@@ -6,7 +6,7 @@
 
 namespace quorvane {
 
-/// Walks over the tasks 0 … count - 1. Each wave is twice as large as the one before, up to kLargestRound.
+/// Iterates over the tasks 0 … count - 1. Each round is twice as large as the one before, up to kLargestRound.
 class Rounds {
  public:
   static constexpr size_t kLargestRound = 64;

@@ -1,12 +1,12 @@
-// Keeps recursion over what users write from running off the end of the stack.
+// Stack overflow protection for recursion whose depth depends on user input.
 #pragma once
 
 namespace quorvane {
 
-/// Tells whether more than a little is left of the calling thread's stack.
+/// Returns whether the calling thread has more than a safety margin of stack left.
 bool has_stack_room();
 
-/// Throws "Statement is nested too deeply" unless there is.
+/// Throws "Statement is nested too deeply" unless `has_stack_room()`.
 void check_stack_room();
 
 }  // namespace quorvane

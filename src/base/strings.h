@@ -10,7 +10,7 @@
 
 namespace quorvane {
 
-/// Is one argument of `concat`: a text, a character, or a number, written as `number_to_text` does.
+/// One argument of `concat`: a text, a character, or a number, written as `number_to_text` does.
 class TextPiece {
  public:
   TextPiece(const char* text) : borrowed_(text) {}
@@ -53,7 +53,7 @@ constexpr char ascii_upper(char c) { return c >= 'a' && c <= 'z' ? char(c - 32) 
 
 std::string ascii_lower(std::string_view);
 std::string ascii_upper(std::string_view);
-/// Knows the letters of all scripts.
+/// Lower-cases the letters of all scripts.
 std::string unicode_lower(std::string_view);
 bool equals_ignoring_case(std::string_view, std::string_view);
 

@@ -27,7 +27,7 @@ QUORVANE_HOT_LOOP uint32_t largest_magnitude(std::span<const float> values) {
   return largest;
 }
 
-/// Is `condition ? a : b` in a form that the compiler vectorises although floats may trap.
+/// Computes `condition ? a : b` in a form that the compiler vectorises although floats may trap.
 QUORVANE_ALWAYS_INLINE uint32_t select(bool condition, uint32_t a, uint32_t b) {
   return b ^ ((a ^ b) & -static_cast<uint32_t>(condition));
 }
@@ -136,7 +136,7 @@ void decode_bit1(const char* row, std::span<float> out) {
   for (size_t i = 0; i < out.size(); ++i) out[i] = levels[packed_code<1>(row + 4, i)];
 }
 
-/// Holds the optimal quantizer of the standard normal distribution with 2^Bits levels.
+/// The optimal (Lloyd-Max) quantizer of the standard normal distribution with 2^Bits levels.
 template <int Bits>
 constexpr std::array<float, 1 << Bits> kLevels;
 template <>
@@ -235,7 +235,7 @@ void encode_vector(VectorCodec codec, std::span<const float> values, char* row) 
   if (largest >= kInfinity) throw Error{ErrorKind::invalid_input, "vector values must be finite"};
   traits(codec).encode(values, row);
 
-  // Below the end of half floats no codec overflows; above it, trying is the one test that is exact for all.
+  // No codec overflows within the range of half floats. Beyond it, decoding the row is the only exact test.
   if (largest < kBeyondHalf) return;
   std::vector<float> decoded(values.size());
   if (decodes_to_finite(codec, row, decoded)) return;

@@ -1,7 +1,8 @@
-// The ways to store a vector of d float32 numbers as a row of bytes. The bytes are the same on every machine.
+// Vector quantization: the encodings of d float32 numbers as a row of bytes.
+// The bytes are the same on every machine.
 //
 //   float32        d floats
-//   float16        d IEEE half floats, cut towards zero
+//   float16        d IEEE half floats, truncated towards zero
 //   bfloat16       d upper halves of floats, rounded to even
 //   int8           f32 scale, d signed bytes: x = scale * code
 //   uint8          f32 minimum, f32 scale, d bytes: x = minimum + scale * code

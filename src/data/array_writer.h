@@ -25,8 +25,8 @@ ArrayPtr make_null_array(const TypePtr&, int64_t rows);
 /// Returns a batch with the fields of `schema`, except that each takes the type that its column has.
 BatchPtr make_batch(ArrowSchemaPtr schema, int64_t rows, std::vector<ArrayPtr> columns);
 
-/// Copies a text and returns the end of the copy. A copy of fixed length is two instructions, so a short text takes
-/// what follows it along, where both sides have room for that before their ends.
+/// Copies a text and returns the end of the copy. A copy of fixed length is two instructions, so a short text is
+/// copied as 32 bytes if both the source and the destination have that much room before their ends.
 inline char* copy_text(std::string_view text, const char* source_end, char* out, const char* out_end) {
   constexpr ptrdiff_t kShort = 32;
   if (std::ssize(text) <= kShort && out_end - out >= kShort && source_end - text.data() >= kShort)
@@ -36,7 +36,7 @@ inline char* copy_text(std::string_view text, const char* source_end, char* out,
   return out + text.size();
 }
 
-/// Is a bitmap as base/bits.h knows it, in a buffer that an array can take over.
+/// A bitmap in the layout of base/bits.h, in a buffer that an array can take over.
 class Bitmap {
  public:
   Bitmap() = default;
@@ -51,7 +51,7 @@ class Bitmap {
   uint64_t* words_ = nullptr;
 };
 
-/// Marks the NULL rows of an array in the making. It allocates at the first, so one thread uses it at a time.
+/// Builds the validity bitmap of an array. It allocates at the first NULL, so it is not thread-safe.
 class NullMarks {
  public:
   explicit NullMarks(int64_t rows) : rows_(rows) {}
@@ -90,7 +90,7 @@ class FixedWriter {
 
   ArrayPtr finish() { return finish(nulls_.validity()); }
 
-  /// Takes the NULLs from a bitmap that was made elsewhere.
+  /// Uses a validity bitmap that was built elsewhere.
   ArrayPtr finish(BufferPtr validity) { return make_array(type_, rows_, std::move(buffer_), std::move(validity)); }
 
  private:
@@ -119,10 +119,10 @@ class BoolWriter {
   NullMarks nulls_;
 };
 
-/// Writes texts or bytes row after row, each in any number of pieces.
+/// Writes texts or bytes row after row, each in any number of appends.
 ///
 /// Sizes are checked before memory is taken: a cell of 2 GiB is an error, and if a budget is given,
-/// whatever passes 64 MiB is charged to it while the writer lives.
+/// whatever exceeds 64 MiB is charged to it while the writer lives.
 class TextWriter {
  public:
   /// Makes room for at most `rows` cells; `expected_bytes` is only a guess at their total size.
@@ -158,7 +158,7 @@ class TextWriter {
     return bytes_ + size_ - bytes;
   }
 
-  /// Takes back the last bytes of the open cell.
+  /// Removes the last bytes of the open cell.
   void shorten(size_t bytes) { size_ -= bytes; }
 
   void end_cell() {
@@ -180,7 +180,7 @@ class TextWriter {
   ArrayPtr finish_as(const TypePtr& small, const TypePtr& large);
 
   BufferPtr offsets_buffer_;
-  uint32_t* offsets_;  // They may wrap around: no cell is so long that its length would be lost.
+  uint32_t* offsets_;  // These may wrap around: cells are below 2 GiB, so the differences stay right.
   BufferPtr bytes_buffer_;
   char* bytes_ = nullptr;
   size_t size_ = 0;

@@ -1,4 +1,4 @@
-// Roughly how many bytes values take, for deciding how much to hold or to write at once. It costs no pass over rows.
+// Size estimates in bytes, for deciding how much to buffer or to write at once. They take constant time per column.
 #pragma once
 
 #include <cstdint>

@@ -11,7 +11,7 @@ inline constexpr int64_t kMicrosPerSecond = 1'000'000;
 inline constexpr int64_t kSecondsPerDay = 86'400;
 inline constexpr int64_t kMicrosPerDay = kSecondsPerDay * kMicrosPerSecond;
 
-/// Are 0000-01-01 and 9999-12-31, the ends of what date text can say.
+/// 0000-01-01 and 9999-12-31, the range of dates that can be parsed from text.
 inline constexpr int32_t kFirstTextDay = -719'528;
 inline constexpr int32_t kLastTextDay = 2'932'896;
 
@@ -30,7 +30,7 @@ int32_t days_in_month(int32_t year, int32_t month);
 
 CivilDate civil_from_days(int32_t days);
 
-/// Needs a real day, of a year within five million of ours.
+/// The date must be valid, and its year within five million of the present.
 int32_t days_from_civil(CivilDate);
 
 constexpr int32_t timestamp_to_date(int64_t micros) { return static_cast<int32_t>(divide_down(micros, kMicrosPerDay)); }

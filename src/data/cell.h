@@ -8,7 +8,7 @@
 
 namespace quorvane {
 
-/// Keeps the width of numbers and looks through dictionaries. Bytes of every encoding become a binary, fixed-size
+/// Keeps the width of numbers and decodes dictionaries. Bytes of every encoding become a binary, fixed-size
 /// lists of float32 a fixed list, other lists an array. A type that no kind of Value holds comes as its text.
 Value value_from_array(const arrow::Array&, int64_t row);
 

@@ -40,12 +40,12 @@ std::string_view sql_type_name(const Value& value) {
 }
 
 template <class T>
-T or_refuse(std::optional<T> fitted, const Value& value, const Column& column) {
-  if (!fitted) refuse(value, column);
-  return *std::move(fitted);
+T or_refuse(std::optional<T> converted, const Value& value, const Column& column) {
+  if (!converted) refuse(value, column);
+  return *std::move(converted);
 }
 
-// One cell that isn't NULL. Nothing means that it doesn't fit.
+// Conversions of one non-NULL cell. They return nothing if the value cannot be converted.
 
 struct IntegerRange {
   int64_t lowest = INT64_MIN;
@@ -116,26 +116,26 @@ std::optional<std::string> to_vector_bytes(const Value& value) {
   return bytes.finish();
 }
 
-// The same for a column of each physical type. These refuse what doesn't fit.
+// Coercion of one non-NULL cell for each physical type. These throw if the value cannot be converted.
 
-bool fit_boolean(const Value& value, const Column& column) {
+bool coerce_boolean(const Value& value, const Column& column) {
   if (value.kind() != ValueKind::boolean) refuse(value, column);
   return value.as_bool();
 }
 
-int64_t fit_int64(const Value& value, const Column& column) {
+int64_t coerce_int64(const Value& value, const Column& column) {
   if (column.type == ColumnType::date) return or_refuse(to_days(value), value, column);
   if (column.type == ColumnType::timestamp) return or_refuse(to_microseconds(value), value, column);
   return or_refuse(range_of(column.type).keep(to_integer(value)), value, column);
 }
 
-double fit_float64(const Value& value, const Column& column) {
+double coerce_float64(const Value& value, const Column& column) {
   if (!value.is_number()) refuse(value, column);
   return value.to_double();
 }
 
-/// Serves text, bytes and vectors. The result lies in the value or in `converted`.
-std::string_view fit_bytes(const Value& value, const Column& column, std::string& converted) {
+/// Handles text, byte and vector columns. The result points into the value or into `converted`.
+std::string_view coerce_bytes(const Value& value, const Column& column, std::string& converted) {
   if (is_text(column.type)) {
     if (value.is_string()) return value.as_bytes();
     return converted = or_refuse(to_text(value), value, column);
@@ -169,23 +169,26 @@ uint32_t check_dimension(std::string_view bytes, uint32_t expected, const Column
 /// Gives the cell of a row, valid until the next call.
 using Cells = FunctionRef<const Value&(int64_t row)>;
 
-ArrayPtr fit_booleans(Cells cells, int64_t rows, const Column& column) {
+ArrayPtr coerce_booleans(Cells cells, int64_t rows, const Column& column) {
   BoolWriter writer(rows);
   for (int64_t row = 0; row < rows; ++row) {
     const Value& cell = cells(row);
-    cell.is_null() ? writer.set_null(row) : writer.set(row, fit_boolean(cell, column));
+    if (cell.is_null())
+      writer.set_null(row);
+    else
+      writer.set(row, coerce_boolean(cell, column));
   }
   return writer.finish();
 }
 
-template <class Stored, auto fit_cell>
-ArrayPtr fit_numbers(Cells cells, int64_t rows, const Column& column) {
+template <class Stored, auto coerce_cell>
+ArrayPtr coerce_numbers(Cells cells, int64_t rows, const Column& column) {
   FixedWriter<Stored> writer(column.arrow_type(), rows);
   for (int64_t row = 0; row < rows; ++row) {
     if (const Value& cell = cells(row); cell.is_null())
       writer.set_null(row);
     else
-      writer[row] = static_cast<Stored>(fit_cell(cell, column));
+      writer[row] = static_cast<Stored>(coerce_cell(cell, column));
   }
   return writer.finish();
 }
@@ -202,18 +205,21 @@ ArrayPtr as_blobs(const ArrayPtr& array) {
   return arrow::MakeArray(data);
 }
 
-ArrayPtr fit_byte_strings(Cells cells, int64_t rows, const Column& column) {
+ArrayPtr coerce_byte_strings(Cells cells, int64_t rows, const Column& column) {
   TextWriter writer(rows);
   std::string converted;
   for (int64_t row = 0; row < rows; ++row) {
     const Value& cell = cells(row);
-    cell.is_null() ? writer.add_null() : writer.add(fit_bytes(cell, column, converted));
+    if (cell.is_null())
+      writer.add_null();
+    else
+      writer.add(coerce_bytes(cell, column, converted));
   }
   if (is_text(column.type)) return writer.finish();
   return column.type == ColumnType::blob ? as_blobs(writer.finish_bytes()) : writer.finish_bytes();
 }
 
-ArrayPtr fit_vectors(Cells cells, int64_t rows, const Column& column) {
+ArrayPtr coerce_vectors(Cells cells, int64_t rows, const Column& column) {
   uint32_t dimension = column.dimension;
   BufferPtr elements;
   NullMarks nulls(rows);
@@ -224,7 +230,7 @@ ArrayPtr fit_vectors(Cells cells, int64_t rows, const Column& column) {
       nulls.mark(row);
       continue;
     }
-    std::string_view bytes = fit_bytes(cell, column, converted);
+    std::string_view bytes = coerce_bytes(cell, column, converted);
     dimension = check_dimension(bytes, dimension, column, row);
     if (!elements) {
       elements = allocate_buffer(rows * bytes.size());
@@ -238,21 +244,21 @@ ArrayPtr fit_vectors(Cells cells, int64_t rows, const Column& column) {
                                                      nulls.validity());
 }
 
-ArrayPtr fit_cells(Cells cells, int64_t rows, const Column& column) {
+ArrayPtr coerce_cells(Cells cells, int64_t rows, const Column& column) {
   switch (traits(column.type).physical) {
     case PhysicalType::boolean:
-      return fit_booleans(cells, rows, column);
+      return coerce_booleans(cells, rows, column);
     case PhysicalType::int64:
-      if (column.type == ColumnType::date) return fit_numbers<int32_t, fit_int64>(cells, rows, column);
-      return fit_numbers<int64_t, fit_int64>(cells, rows, column);
+      if (column.type == ColumnType::date) return coerce_numbers<int32_t, coerce_int64>(cells, rows, column);
+      return coerce_numbers<int64_t, coerce_int64>(cells, rows, column);
     case PhysicalType::float64:
-      return fit_numbers<double, fit_float64>(cells, rows, column);
+      return coerce_numbers<double, coerce_float64>(cells, rows, column);
     case PhysicalType::bytes:
-      return fit_byte_strings(cells, rows, column);
+      return coerce_byte_strings(cells, rows, column);
     case PhysicalType::vector:
       break;
   }
-  return fit_vectors(cells, rows, column);
+  return coerce_vectors(cells, rows, column);
 }
 
 bool is_within(const arrow::Int64Array& numbers, IntegerRange range) {
@@ -261,8 +267,8 @@ bool is_within(const arrow::Int64Array& numbers, IntegerRange range) {
   return true;
 }
 
-/// Returns an array that needs no conversion cell by cell, or null.
-ArrayPtr fit_whole(const ArrayPtr& array, const Column& column) {
+/// Returns the array if the column accepts it without converting each cell, and null otherwise.
+ArrayPtr coerce_without_copy(const ArrayPtr& array, const Column& column) {
   const arrow::DataType& type = *array->type();
   if (is_text(column.type)) return is_text(type) ? array : nullptr;
   if (column.type == ColumnType::binary) return is_bytes(type) ? array : nullptr;
@@ -283,20 +289,20 @@ ArrayPtr fit_whole(const ArrayPtr& array, const Column& column) {
 }  // namespace
 
 ArrayPtr coerce(const ArrayPtr& array, const Column& column) {
-  if (ArrayPtr whole = fit_whole(array, column)) return whole;
+  if (ArrayPtr whole = coerce_without_copy(array, column)) return whole;
   Value cell;
-  return fit_cells([&](int64_t row) -> const Value& { return cell = value_from_array(*array, row); }, array->length(),
-                   column);
+  return coerce_cells([&](int64_t row) -> const Value& { return cell = value_from_array(*array, row); },
+                      array->length(), column);
 }
 
 ArrayPtr coerce(std::span<const Value> cells, const Column& column, size_t stride) {
-  return fit_cells([&](int64_t row) -> const Value& { return cells[row * stride]; }, divide_up(cells.size(), stride),
-                   column);
+  return coerce_cells([&](int64_t row) -> const Value& { return cells[row * stride]; }, divide_up(cells.size(), stride),
+                      column);
 }
 
-ArrayPtr fit_repeated(const Value& value, int64_t rows, const Column& column) {
+ArrayPtr coerce_repeated(const Value& value, int64_t rows, const Column& column) {
   Value cell = coerce(value, column);
-  return fit_cells([&](int64_t) -> const Value& { return cell; }, rows, column);
+  return coerce_cells([&](int64_t) -> const Value& { return cell; }, rows, column);
 }
 
 Value coerce(const Value& value, const Column& column) {
@@ -304,21 +310,21 @@ Value coerce(const Value& value, const Column& column) {
   std::string converted;
   switch (traits(column.type).physical) {
     case PhysicalType::boolean:
-      return Value::boolean(fit_boolean(value, column));
+      return Value::boolean(coerce_boolean(value, column));
     case PhysicalType::int64:
-      if (column.type == ColumnType::date) return Value::integer(ValueKind::date, fit_int64(value, column));
-      if (column.type == ColumnType::timestamp) return Value::timestamp(fit_int64(value, column));
-      return Value::int64(fit_int64(value, column));
+      if (column.type == ColumnType::date) return Value::integer(ValueKind::date, coerce_int64(value, column));
+      if (column.type == ColumnType::timestamp) return Value::timestamp(coerce_int64(value, column));
+      return Value::int64(coerce_int64(value, column));
     case PhysicalType::float64:
-      return Value::float64(fit_float64(value, column));
+      return Value::float64(coerce_float64(value, column));
     case PhysicalType::bytes: {
       auto make = is_text(column.type) ? Value::string : column.type == ColumnType::blob ? Value::blob : Value::binary;
-      return make(std::string(fit_bytes(value, column, converted)));
+      return make(std::string(coerce_bytes(value, column, converted)));
     }
     case PhysicalType::vector:
       break;
   }
-  std::string_view bytes = fit_bytes(value, column, converted);
+  std::string_view bytes = coerce_bytes(value, column, converted);
   check_dimension(bytes, column.dimension, column, 0);
   return Value::fixed_list(std::string(bytes));
 }

@@ -1,7 +1,8 @@
-// Which value fits which column. Every road that stores a value asks here, so a value is stored the same way, or
-// refused with the same words, wherever it came from. NULL fits everywhere; what isn't listed is refused.
+// Assignment coercion: which values a column accepts. Every code path that stores a value calls this, so a value is
+// stored the same way, or refused with the same message, wherever it came from. Every column accepts NULL; what isn't
+// listed is refused.
 //
-//   integers          integers in the range of the stored type, below 2^63; floats, cut towards zero;
+//   integers          integers in the range of the stored type, below 2^63; floats, truncated towards zero;
 //                     dates and timestamps as their number
 //   floats            every number
 //   booleans          booleans
@@ -24,15 +25,15 @@ namespace quorvane {
 
 /// Returns the values in the column's Arrow type. An array that has it already is returned as it is, and so are
 /// dictionaries and the Large forms for text and binary columns. Only integers for a narrow or unsigned column are
-/// looked at even then. Vectors for a column that has no dimension yet take that of the first.
+/// checked even then. Vectors for a column that has no dimension yet take that of the first.
 ArrayPtr coerce(const ArrayPtr&, const Column&);
 
-/// Does the same for cells of mixed kinds. With a `stride`, it takes every stride-th cell: one column of a table
-/// whose cells lie row after row.
+/// Coerces cells of mixed kinds. With a `stride`, it takes every stride-th cell: one column of a table
+/// stored in row-major order.
 ArrayPtr coerce(std::span<const Value>, const Column&, size_t stride = 1);
 
-/// Returns an array that holds the value in every row.
-ArrayPtr fit_repeated(const Value&, int64_t rows, const Column&);
+/// Returns an array that holds the coerced value in every row.
+ArrayPtr coerce_repeated(const Value&, int64_t rows, const Column&);
 
 /// Returns one cell in the kind that the column is read in: boolean, int64, float64, string, date, timestamp, binary,
 /// blob or fixed_list, or NULL.

@@ -103,8 +103,8 @@ class Concatenation {
     return values;
   }
 
-  /// Allows for the bytes that the parts hold already. Only dictionaries that repeat long texts can need more, and
-  /// without bound, so the budget must have room for that.
+  /// Returns the result size up to which the memory budget is not charged: about what the parts hold already. Only
+  /// dictionaries that repeat long texts expand beyond that, and they can do so without bound.
   int64_t uncharged_bytes() const {
     constexpr int64_t kBytesPerRow = 8192;
     int64_t bytes = rows() * kBytesPerRow;

@@ -1,4 +1,5 @@
-// Many arrays to one, with one copy: sizes first, then every part writes straight into its place.
+// Parallel concatenation of arrays with a single copy: the sizes are summed first, then each part is copied straight
+// to its final position.
 //
 // Parts of text or bytes may come in any encoding, dictionaries too. The result is plain, and has
 // the Large form of its type from 2 GiB on.
@@ -14,7 +15,7 @@ namespace quorvane {
 /// Returns the rows of all parts, in order. `type` is their plain type.
 ArrayPtr concatenate(const TypePtr& type, std::span<const ArrayPtr> parts, CallContext&);
 
-/// Does the same for every column; the fields of the result are those of `schema`.
+/// Concatenates every column; the fields of the result are those of `schema`.
 BatchPtr concatenate(const ArrowSchemaPtr& schema, std::span<const BatchPtr> parts, CallContext&);
 
 }  // namespace quorvane

@@ -6,7 +6,7 @@
 namespace quorvane {
 namespace {
 
-/// Returns the time in the kind that says most to a column of this type.
+/// Returns the current time in the representation that suits a column of this type.
 Value current_time(DefaultFunction function, ColumnType type, Instant now) {
   int64_t microseconds = now.time_since_epoch().count();
   int64_t seconds = divide_down(microseconds, kMicrosPerSecond);

@@ -1,4 +1,4 @@
-// What a cell holds when a row leaves its column out.
+// The default value of a column, for rows that omit it.
 #pragma once
 
 #include "base/call_context.h"
@@ -6,7 +6,7 @@
 
 namespace quorvane {
 
-/// Returns the column's default as `fit` gives it, or NULL if it has none.
+/// Returns the column's default, coerced to its type, or NULL if it has none.
 Value default_value_of(const Column&, Instant now);
 
 }  // namespace quorvane

@@ -1,6 +1,6 @@
-// There is no comparison of rows. Every key is a sequence of 64-bit words that compare as its values
+// Rows are never compared. Every key is normalised to a sequence of 64-bit words that compare as its values
 // do, and every row is one entry: as much of its current word as fits, above its row number. A round
-// sorts the entries of a run; those that stay equal are the runs of the next round, which looks at
+// sorts the entries of a run; those that stay equal are the runs of the next round, which sorts by
 // the rest of the word, at the next word, or at the next key.
 #include "data/row_order.h"
 
@@ -43,7 +43,7 @@ uint64_t word_of(std::string_view text) {
   return word;
 }
 
-/// Gives the words of one key. At depth 0 they tell NULLs from values; the values begin at depth 1.
+/// Produces the normalised words of one key. At depth 0 they separate NULLs from values; the values begin at depth 1.
 class OrderWords {
  public:
   OrderWords(ArrayPtr column, SortKey key) : column_(std::move(column)), key_(key) {
@@ -53,7 +53,7 @@ class OrderWords {
 
   size_t first_depth() const { return first_depth_; }
 
-  bool has_word_behind(int64_t row, size_t depth) const {
+  bool has_word_after(int64_t row, size_t depth) const {
     if (depth == 0) return !is_null(row);
     if (texts_) return (*texts_)[row].size() > depth * kTextBytesPerWord;
     return column_->type_id() == arrow::Type::FIXED_SIZE_LIST && depth < size_t(as<Vectors>().value_length());
@@ -133,8 +133,9 @@ class Sorter {
   }
 
   RowOrder run() {
-    in_shares(0, entries_.size(),
-              [&](size_t begin, size_t end) { std::iota(entries_.begin() + begin, entries_.begin() + end, begin); });
+    for_each_slice(0, entries_.size(), [&](size_t begin, size_t end) {
+      std::iota(entries_.begin() + begin, entries_.begin() + end, begin);
+    });
     std::ranges::fill(ties_, Tie::none);
     begin_key(0, entries_.size(), 0, large_runs_);
     while (!large_runs_.empty()) {
@@ -142,14 +143,14 @@ class Sorter {
       parallel_for_rows(context_, entries_.size(), runs.size(), [&](size_t i) { sort_large(runs[i]); });
     }
     PoolVector<uint32_t> rows(limit_);
-    in_shares(0, limit_, [&, mask = row_mask()](size_t begin, size_t end) {
+    for_each_slice(0, limit_, [&, mask = row_mask()](size_t begin, size_t end) {
       for (size_t i = begin; i < end; ++i) rows[i] = entries_[i] & mask;
     });
     return {std::move(rows), std::move(ties_)};
   }
 
  private:
-  /// Names entries that are equal in all words before the one at `depth` of `key`. Their rows ascend.
+  /// A range of entries that are equal in all words before the one at `depth` of `key`. Their rows ascend.
   struct Run {
     size_t begin, end;
     size_t key, depth;
@@ -159,14 +160,14 @@ class Sorter {
   std::span<uint64_t> entries(size_t begin, size_t end) { return {entries_.data() + begin, end - begin}; }
 
   template <class Task>
-  void in_shares(size_t begin, size_t end, Task&& task) const {
+  void for_each_slice(size_t begin, size_t end, Task&& task) const {
     if (end - begin <= kEntriesPerTask) return task(begin, end);
     parallel_for(context_, divide_up(end - begin, kEntriesPerTask), [&](size_t i) {
       task(begin + i * kEntriesPerTask, std::min(end, begin + (i + 1) * kEntriesPerTask));
     });
   }
 
-  /// Sorts a run for one round, then shares out what remains of it, without parting equal entries.
+  /// Sorts a run for one round, then splits it into parallel tasks, without separating equal entries.
   void sort_large(Run run) {
     const bool exact = sort_round(run);
     std::vector<size_t> cuts{run.begin};
@@ -182,7 +183,7 @@ class Sorter {
     });
   }
 
-  /// Sorts the runs to their end, but leaves large ones for later.
+  /// Sorts the runs completely, but leaves large ones for later.
   void finish_small(std::vector<Run>& open) {
     while (!open.empty()) {
       Run run = open.back();
@@ -202,8 +203,9 @@ class Sorter {
     const Extent extent = read_words(run);
     const int bits = std::bit_width(extent.high - extent.low);
     const int dropped = std::max(0, bits + row_bits_ - 64);
-    in_shares(run.begin, run.end, [&](size_t begin, size_t end) { pack_entries(begin, end, extent.low, dropped); });
-    drop_hopeless(run);
+    for_each_slice(run.begin, run.end,
+                   [&](size_t begin, size_t end) { pack_entries(begin, end, extent.low, dropped); });
+    drop_beyond_limit(run);
     radix_sort(entries(run.begin, run.end), &spare_[run.begin], row_bits_, row_bits_ + bits - dropped, context_);
     return dropped == 0;
   }
@@ -217,11 +219,11 @@ class Sorter {
     };
     if (run.end - run.begin <= kEntriesPerTask) return read(run.begin, run.end);
     Extent whole;
-    in_shares(run.begin, run.end, [&](size_t begin, size_t end) {
-      const Extent share = read(begin, end);
+    for_each_slice(run.begin, run.end, [&](size_t begin, size_t end) {
+      const Extent part = read(begin, end);
       std::lock_guard lock(mutex_);
-      whole.add(share.low);
-      whole.add(share.high);
+      whole.add(part.low);
+      whole.add(part.high);
     });
     return whole;
   }
@@ -233,8 +235,8 @@ class Sorter {
       entries_[i] = (spare_[i] - lowest) >> dropped << row_bits | (entries_[i] & mask);
   }
 
-  /// Shortens a run of which only a small part lies before the limit to the entries that can get there.
-  void drop_hopeless(Run& run) {
+  /// Top-k pruning: if only a small part of the run lies before the limit, drops the entries that cannot get there.
+  void drop_beyond_limit(Run& run) {
     const size_t wanted = limit_ - run.begin;
     if (wanted > (run.end - run.begin) / 16) return;
     std::span<uint64_t> all = entries(run.begin, run.end);
@@ -250,14 +252,14 @@ class Sorter {
       if (run.begin >= limit_) return;
       if (!exact)
         open.push_back(run);
-      else if (keys_[run.key].has_word_behind(entries_[run.begin] & row_mask(), run.depth))
+      else if (keys_[run.key].has_word_after(entries_[run.begin] & row_mask(), run.depth))
         open.push_back({run.begin, run.end, run.key, run.depth + 1});
       else
         begin_key(run.begin, run.end, run.key + 1, open);
     });
   }
 
-  /// Takes entries that are equal in all keys before `key`.
+  /// Starts on `key` for a range of entries that are equal in all earlier keys.
   void begin_key(size_t begin, size_t end, size_t key, std::vector<Run>& open) {
     const bool done = key == keys_.size();
     if (done || key == 1)
@@ -272,7 +274,7 @@ class Sorter {
   PoolVector<uint64_t> entries_;
   PoolVector<uint64_t> spare_;
   PoolVector<Tie> ties_;
-  std::mutex mutex_;
+  std::mutex mutex_;  // Guards `large_runs_`, and the merged extent in `read_words`.
   std::vector<Run> large_runs_;
   CallContext& context_;
 };

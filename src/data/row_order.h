@@ -1,5 +1,5 @@
-// The order of rows by sort keys, for ORDER BY, top k and windows alike. Rows that are equal in all
-// keys keep their order. Works in parallel where there are many rows.
+// A stable sort of rows by several keys, for ORDER BY, top k and windows. It is a radix sort over normalised keys, and
+// runs in parallel on large inputs.
 #pragma once
 
 #include <cstdint>
@@ -16,13 +16,13 @@ namespace quorvane {
 /// Says in which keys a row equals the one before it.
 enum class Tie : uint8_t { none, first_key, all_keys };
 
-/// Has one element for each place of the order.
+/// The sorted row numbers, and for each of them how it ties with the one before.
 struct RowOrder {
   PoolVector<uint32_t> rows;
   PoolVector<Tie> ties;
 };
 
-/// Returns the first `limit` places of the batch's rows.
+/// Returns the first `limit` rows of the batch in sort order.
 RowOrder order_rows(const arrow::RecordBatch&, std::span<const SortKey>, uint64_t limit, CallContext&);
 
 }  // namespace quorvane

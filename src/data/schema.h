@@ -16,10 +16,10 @@ namespace quorvane {
 
 inline constexpr std::string_view kIdColumnName = "_id";
 
-/// Names a default that is computed when a row is inserted.
+/// A default that is computed when a row is inserted.
 enum class DefaultFunction : uint8_t { current_date, current_timestamp, unix_timestamp };
 
-/// Holds a function or a constant. Only constants of the kinds null, boolean, int64, float64, string, date and
+/// A function or a constant. Only constants of the kinds null, boolean, int64, float64, string, date and
 /// timestamp can be stored.
 using ColumnDefault = std::variant<Value, DefaultFunction>;
 
@@ -46,7 +46,7 @@ struct Column {
   std::string name;
   ColumnType type = ColumnType::null;
   ColumnConstraints constraints = {};
-  /// Gives the length of a vector column's vectors, or 0 while it never held one. The schema's bytes don't have it:
+  /// The length of a vector column's vectors, or 0 while it never held one. The stored schema omits it:
   /// it is filled in from the row groups when a table file is opened.
   uint32_t dimension = 0;
 
@@ -64,7 +64,7 @@ struct VectorDerivation {
 };
 
 struct TableSchema {
-  std::vector<Column> columns;  // Their names differ.
+  std::vector<Column> columns;  // Names are unique.
   std::vector<VectorDerivation> vector_derivations = {};
 
   /// Compares names exactly.

@@ -9,7 +9,7 @@
 namespace quorvane {
 
 Error table_not_found(std::string_view name);
-/// Says the same as SQL does.
+/// The wording that SQL statements use for a missing table.
 Error table_does_not_exist(std::string_view name);
 Error table_already_exists(std::string_view name);
 Error column_not_found(std::string_view name);
@@ -19,10 +19,10 @@ Error row_not_found(uint64_t id);
 enum class CommitOutcome : uint8_t {
   not_committed,  // Nothing of it is visible.
   unknown,        // It may or may not have taken effect.
-  committed,      // It took effect; only the upkeep after it failed.
+  committed,      // It took effect; only the maintenance after it failed.
 };
 
-/// Has the kind of its cause, and a text that tells the outcome and what to do about it.
+/// A failed COMMIT. It has the kind of its cause, and a message that tells the outcome and what to do about it.
 class CommitError : public Error {
  public:
   CommitError(uint64_t txn_id, CommitOutcome, const Error& cause);

@@ -16,11 +16,11 @@
 namespace quorvane {
 namespace {
 
-/// Is a multiple of 64, so that no two tasks write to one word of a bitmap.
+/// A multiple of 64, so that no two tasks write to one word of a bitmap.
 constexpr size_t kRowsPerTask = 32768;
 
 struct Extent {
-  uint32_t end;  // Lies behind the highest row.
+  uint32_t end;  // One past the highest row.
   bool has_missing;
 };
 
@@ -39,7 +39,7 @@ QUORVANE_HOT_LOOP Extent extent_of(const Index* rows, size_t count) {
 template <class Index>
 class Gatherer {
  public:
-  /// Works in parallel if it is given a `work`.
+  /// Works in parallel if `context` is not null.
   Gatherer(std::span<const Index> rows, int64_t first, CallContext* context)
       : rows_(rows), first_(first), context_(context), extent_(extent_of(rows.data(), rows.size())) {}
 
@@ -139,7 +139,7 @@ class Gatherer {
     return copy_texts<int64_t>(array, starts, is_text(*array.type()) ? arrow::large_utf8() : arrow::large_binary());
   }
 
-  /// Gets in `starts` where the bytes of each task go.
+  /// `starts` holds the output offset of each task's bytes.
   template <class Offset>
   ArrayPtr copy_texts(const arrow::Array& array, std::span<const int64_t> starts, const TypePtr& type) const {
     BufferPtr offsets_buffer = allocate_buffer((size() + 1) * sizeof(Offset));
@@ -185,8 +185,8 @@ ArrayPtr take_rows(const arrow::Array& array, std::span<const uint16_t> rows, in
 }
 
 ArrayPtr take_rows(const arrow::Array& array, const RowSelection& rows) {
-  if (!rows.picked) return array.Slice(rows.first, rows.count);
-  return take_rows(array, std::span(rows.picked, rows.count), rows.first);
+  if (!rows.selected) return array.Slice(rows.first, rows.count);
+  return take_rows(array, std::span(rows.selected, rows.count), rows.first);
 }
 
 ArrayPtr take_rows(const arrow::Array& array, std::span<const uint32_t> rows) {

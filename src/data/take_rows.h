@@ -16,13 +16,13 @@
 
 namespace quorvane {
 
-/// Stands among 32-bit row numbers for a row of NULLs, as outer joins need it.
+/// A 32-bit row number that yields NULL, for the padding of outer joins.
 inline constexpr uint32_t kNoRow = UINT32_MAX;
 
 /// Takes the rows `first + rows[i]`, on the calling thread.
 ArrayPtr take_rows(const arrow::Array&, std::span<const uint16_t> rows, int64_t first = 0);
 
-/// Does the same for picked rows; a range is a slice, without a copy.
+/// Takes the rows of a selection. A range becomes a slice, without a copy.
 ArrayPtr take_rows(const arrow::Array&, const RowSelection&);
 
 /// Takes rows on the calling thread.

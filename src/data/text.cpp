@@ -39,7 +39,7 @@ std::optional<int32_t> take_date(std::string_view& text) {
   return days_from_civil({year, month, day});
 }
 
-/// Returns the microseconds that the digits behind a point stand for, or -1 if there are none.
+/// Returns the microseconds that the digits after a point stand for, or -1 if there are none.
 int32_t take_fraction(std::string_view& text) {
   const size_t before = text.size();
   int32_t nanoseconds = take_digits(text, 1, 9);
@@ -69,7 +69,7 @@ void append_padded(std::string& text, int32_t number, ptrdiff_t width) {
   text.append(std::max<ptrdiff_t>(width - (end - digits), 0), '0').append(digits, end);
 }
 
-/// Appends the numbers of a list, and returns the first piece that is none.
+/// Appends the numbers of a list, and returns the first element that is not a number.
 std::optional<std::string_view> read_elements(std::string_view list, std::vector<float>& elements) {
   do {
     const std::string_view piece = list.substr(0, list.find(','));

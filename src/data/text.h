@@ -1,11 +1,11 @@
-// The one reader and writer of the text of dates, timestamps, vectors and cells.
+// Parsing and formatting of dates, timestamps, vectors and cells.
 //
 //   date        2024-03-05
-//   timestamp   2024-03-05 10:20:30, with .123456 behind it if there is a fraction
+//   timestamp   2024-03-05 10:20:30, followed by .123456 if there is a fraction
 //   vector      [1,2.5,-3]
 //
 // Dates and timestamps are read from the same texts: a date, alone or followed by a blank or "T" and
-// 10:20, 10:20:30 or 10:20:30.123456789. Digits beyond microseconds are cut. Nothing is trimmed, and
+// 10:20, 10:20:30 or 10:20:30.123456789. Digits beyond microseconds are dropped. Nothing is trimmed, and
 // any other text gives nothing.
 #pragma once
 
@@ -30,18 +30,18 @@ std::optional<int32_t> parse_iso_date(std::string_view);
 std::optional<int32_t> parse_date_literal(std::string_view);
 std::optional<int64_t> parse_timestamp_literal(std::string_view);
 
-/// Read what is stored in a column: as above, or an integer as the raw number, up to the year 9999.
+/// These parse a value for a column: a text as above, or an integer as the raw number, up to the year 9999.
 std::optional<int32_t> parse_date_days(std::string_view);
 std::optional<int64_t> parse_timestamp_micros(std::string_view);
 
-/// Write every value; a year outside 0 to 9999 gets a sign.
+/// These format any value; a year outside 0 to 9999 gets a sign.
 std::string date_to_text(int32_t days);
 std::string timestamp_to_text(int64_t micros);
 
 /// Reads numbers in brackets, with any white space around them. "[]" is a vector of no numbers.
 std::optional<std::vector<float>> parse_vector_literal(std::string_view);
 
-/// Reads what stands between the brackets, and throws invalid_input at the first piece that is no number.
+/// Reads what stands between the brackets, and throws invalid_input at the first element that is not a number.
 std::vector<float> parse_vector_elements(std::string_view);
 
 std::string vector_to_text(std::span<const float>);

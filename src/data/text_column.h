@@ -61,13 +61,13 @@ class TextColumn {
     return {bytes_ + start, static_cast<size_t>(entry_start(number + 1) - start)};
   }
 
-  /// The entries lie one behind the other in `bytes()`; the last ends at `entry_start(entry_count())`.
+  /// The entries are contiguous in `bytes()`; the last ends at `entry_start(entry_count())`.
   const char* bytes() const { return bytes_; }
   int64_t entry_start(int64_t number) const {
     return large_ ? static_cast<const int64_t*>(offsets_)[number] : static_cast<const int32_t*>(offsets_)[number];
   }
 
-  /// Returns the bytes of all entries as one piece.
+  /// Returns the bytes of all entries.
   std::string_view all_entries() const {
     return {bytes_ + entry_start(0), static_cast<size_t>(entry_start(entry_count_) - entry_start(0))};
   }

@@ -88,7 +88,7 @@ struct ColumnTypeTraits {
   std::string_view name;
   PhysicalType physical;
   DataType presented_as;
-  VectorCodec codec = VectorCodec::float32;  // Has a meaning for vectors only.
+  VectorCodec codec = VectorCodec::float32;  // Meaningful for vectors only.
 };
 
 extern const std::array<DataTypeTraits, 29> kDataTypes;

@@ -1,4 +1,4 @@
-// One cell standing alone: a literal, a default, a staged update, a value from or for Python.
+// A single dynamically typed value: a literal, a default, an updated cell, a value from or for Python.
 // Whole columns are Arrow arrays, never lists of Values.
 #pragma once
 
@@ -13,10 +13,10 @@
 
 namespace quorvane {
 
-/// Is a parsed JSON document; its objects keep their members sorted by key.
+/// A parsed JSON document; its objects keep their members sorted by key.
 using Json = nlohmann::json;
 
-/// Lists the kinds in their stored order.
+/// The numbers of the kinds are written to files.
 enum class ValueKind : uint8_t {
   null,
   boolean,
@@ -45,7 +45,7 @@ inline constexpr size_t kValueKindCount = 20;
 /// Returns the name under which the kind is serialised and shown in diagnostics: "Int64", "FixedList".
 std::string_view value_kind_name(ValueKind);
 
-/// Is immutable. Documents and arrays are shared between copies; texts and bytes are copied.
+/// A Value is immutable. Documents and arrays are shared between copies; texts and bytes are copied.
 class Value {
  public:
   /// Makes NULL.
@@ -98,7 +98,7 @@ class Value {
     return is_unsigned() ? static_cast<double>(as_uint64()) : static_cast<double>(as_int64());
   }
 
-  /// Compares kind and payload, floats by their bits. This is sameness, not the `=` of SQL.
+  /// Compares kind and payload, floats by their bits. This is identity, not the `=` of SQL.
   bool operator==(const Value&) const;
 
  private:

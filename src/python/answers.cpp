@@ -16,9 +16,9 @@
 namespace quorvane::python {
 namespace {
 
-/// Owns the structures of one kind that are in the hands of Python code. The interpreter lock guards it.
+/// Owns the C data interface structures whose addresses Python code holds. The interpreter lock guards it.
 template <class Structure>
-class HandedOut {
+class ExportedStructures {
  public:
   uint64_t keep(const Structure& structure) {
     auto held = std::make_unique<Structure>(structure);
@@ -27,7 +27,7 @@ class HandedOut {
     return address;
   }
 
-  bool knows(uint64_t address) const { return address == 0 || structures_.contains(address); }
+  bool contains(uint64_t address) const { return address == 0 || structures_.contains(address); }
 
   void free(uint64_t address) {
     auto node = structures_.extract(address);
@@ -39,11 +39,11 @@ class HandedOut {
   std::map<uint64_t, std::unique_ptr<Structure>> structures_;
 };
 
-HandedOut<ArrowSchema> schemas;
-HandedOut<ArrowArray> arrays;
+ExportedStructures<ArrowSchema> schemas;
+ExportedStructures<ArrowArray> arrays;
 
-/// Returns the name of a cell. Rows that are asked for one after the other share these objects, which are most of
-/// their memory. The interpreter lock guards them, and they are never destroyed, since they outlive the interpreter.
+/// Returns the column name of a cell. The names of the most recent schema are cached, since they make up most of a
+/// row's memory. The interpreter lock guards the cache, which is leaked because it outlives the interpreter.
 Object name_of(const SingleRow& row, size_t cell) {
   static SchemaPtr& schema = *new SchemaPtr;
   static std::vector<Object>& names = *new std::vector<Object>;
@@ -59,14 +59,14 @@ Object name_of(const SingleRow& row, size_t cell) {
 
 }  // namespace
 
-Object columns_answer(const Object& columns, uint64_t rows_affected) {
+Object columns_result(const Object& columns, uint64_t rows_affected) {
   return Dict().set("columns_dict", columns).set("rows_affected", rows_affected);
 }
 
-Object columns_answer(const SingleRow& row) {
+Object columns_result(const SingleRow& row) {
   Dict columns;
   for (size_t i = 0; i < row.cells.size(); ++i) columns.set(name_of(row, i), std::vector{value_to_py(row.cells[i])});
-  return columns_answer(columns);
+  return columns_result(columns);
 }
 
 Object Convert<SingleRow>::to(const SingleRow& row) {
@@ -85,7 +85,7 @@ ExportedBatch export_batch(const arrow::RecordBatch& batch) {
 
 void free_exported_batch(ExportedBatch addresses) {
   auto [schema, array] = addresses;
-  if (!schemas.knows(schema) || !arrays.knows(array)) {
+  if (!schemas.contains(schema) || !arrays.contains(array)) {
     throw Exception{PyExc_ValueError, "These are not the addresses of an exported batch, or it was freed already"};
   }
   schemas.free(schema);

@@ -1,4 +1,5 @@
-// The forms in which a batch is handed to Python. Only `serialize_ipc` works without the interpreter lock.
+// The forms in which a result reaches Python: dicts, the Arrow C data interface and Arrow IPC streams.
+// Everything but `serialize_ipc` needs the interpreter lock.
 #pragma once
 
 #include "base/arrow.h"
@@ -8,10 +9,10 @@
 namespace quorvane::python {
 
 /// Returns {"columns_dict": columns, "rows_affected": rows_affected}.
-Object columns_answer(const Object& columns, uint64_t rows_affected = 0);
+Object columns_result(const Object& columns, uint64_t rows_affected = 0);
 
 /// Returns the same for one row, with a list of one value for each column.
-Object columns_answer(const SingleRow&);
+Object columns_result(const SingleRow&);
 
 /// Makes a dict of the row.
 template <>
@@ -19,7 +20,7 @@ struct Convert<SingleRow> {
   static Object to(const SingleRow&);
 };
 
-/// Holds the addresses of an ArrowSchema and an ArrowArray of the C data interface; both are 0 for "no answer".
+/// The addresses of an ArrowSchema and an ArrowArray of the C data interface. Both are 0 if there is no result.
 using ExportedBatch = std::pair<uint64_t, uint64_t>;
 
 /// Puts both structures on the heap. They keep the data alive until they are imported or freed.

@@ -45,7 +45,7 @@ std::unique_ptr<Connection> open(OfType<&PyUnicode_Type> path, bool drop_if_exis
       Database& root = *connection->session.root();
       MethodContext context(*connection);
       if (drop_if_exists) drop_everything(root, context);
-      std::error_code read_only;  // Such a database can still be asked.
+      std::error_code read_only;  // A read-only database can still be queried.
       if (!root.in_memory()) std::filesystem::create_directories(root.directory() / ".vrel_tmp", read_only);
       return connection;
     });
@@ -143,8 +143,8 @@ void failing_as(std::string_view failure, FunctionRef<void()> step) {
   }
 }
 
-void save_buffered_rows(Table& table, CallContext& context) {
-  if (table.unflushed().unsaved_rows == 0) return;
+void flush_memtable(Table& table, CallContext& context) {
+  if (table.unflushed().memtable_rows == 0) return;
   failing_as("Failed to flush buffered row",
              [&] { TableWriter(table.shared_from_this(), context, Locking::alone).publish(); });
 }

@@ -1,6 +1,6 @@
-// What stands behind a `VrelStorage` object, and the frame in which its methods reach the engine.
+// The state of a `VrelStorage` object, and the wrappers through which its methods call the engine.
 //
-// A method reads its arguments, gives up the interpreter lock, calls one thing below, and delivers the answer. No lock
+// A method converts its arguments, releases the interpreter lock, calls the engine, and converts the result. No lock
 // of the engine is taken while the interpreter lock is held, and none is held while Python code may run.
 #pragma once
 
@@ -12,7 +12,7 @@
 
 namespace quorvane::python {
 
-/// Is a table with the columns that values are read for.
+/// The table that a write goes to, with the schema that its Python values are coerced to.
 struct Destination {
   TableRef table;
   SchemaPtr schema;
@@ -25,21 +25,21 @@ struct Connection {
 
   // The interpreter lock guards the rest.
 
-  /// Is where the last row went. The next one most likely finds the same columns, and need not ask for them first.
+  /// Where the last row went. The next insert assumes that the schema is unchanged, which saves looking it up.
   std::optional<Destination> last_destination;
 
-  // These only repeat what the connection was told.
+  // Settings that are kept only so that their getters can report them.
   std::string database_name;
   std::set<std::string> memory_databases = {"default"};
   AutoFlush auto_flush{.rows = 0, .bytes = 0};
 };
 
-/// Is the work of a method without SQL, which waits for a table at most 30 seconds.
+/// The context of a method that runs no SQL. It waits at most 30 seconds for a table lock.
 struct MethodContext : CallContext {
   explicit MethodContext(const Connection&);
 };
 
-/// Runs `body(Work&)` without the interpreter lock. What storage refuses is an OSError.
+/// Runs `body(CallContext&)` without the interpreter lock. An Error from storage becomes an OSError.
 template <class Body>
 decltype(auto) in_storage(const Connection& connection, Body&& body) {
   return without_gil([&]() -> decltype(auto) {
@@ -53,13 +53,13 @@ decltype(auto) in_storage(const Connection& connection, Body&& body) {
 /// Finds a temporary table, else one of the current database, else the one that "db.t" spells out.
 TableRef resolve_named_table(const Connection&, std::string_view name);
 
-/// Doesn't look whether the table still exists; `on_table` finds out.
+/// Returns the current table without checking that it still exists; `on_table` does that.
 TableRef resolve_current_table_path(const Connection&);
 
-/// Throws the ValueError for a missing table if that is behind the error, else an exception of the class `failure`.
+/// Throws the ValueError for a missing table if that caused the error, else an exception of the class `failure`.
 [[noreturn]] void raise_table_error(const TableRef&, const Error&, PyObject* failure);
 
-/// Runs `body(Table&, Work&)` without the interpreter lock.
+/// Runs `body(Table&, CallContext&)` without the interpreter lock.
 template <class Body>
 decltype(auto) on_table(const Connection& connection, const TableRef& table, Body&& body,
                         PyObject* failure = PyExc_OSError) {
@@ -78,16 +78,16 @@ decltype(auto) on_current_table(const Connection& connection, Body&& body, PyObj
   return on_table(connection, resolve_current_table_path(connection), body, failure);
 }
 
-/// Runs `step`. An error gets `failure` before its text, unless the wait for a lock has ended in it.
+/// Runs `step` and prefixes the text of its error with `failure`. A lock timeout passes unchanged.
 void failing_as(std::string_view failure, FunctionRef<void()> step);
 
-/// Saves the rows that `store_one_memtable` has left in the table, if there are any.
-void save_buffered_rows(Table&, CallContext&);
+/// Writes out the table's memtable, if `store_one_memtable` has left rows in it.
+void flush_memtable(Table&, CallContext&);
 
-/// Takes a damaged list of indexes for one that has some.
+/// Tells whether the table has indexes. A damaged index catalog counts as having some.
 bool has_indexes(Table&, const TableSchema&);
 
-/// Turns an id from Python into one that the storage knows; a negative one names no row.
+/// Converts an id from Python. A negative one becomes 0, which no row has.
 inline RowId row_id_from(int64_t id) { return RowId(std::max<int64_t>(id, 0)); }
 RowIds row_ids_from(const std::vector<int64_t>&);
 

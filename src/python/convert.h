@@ -1,4 +1,4 @@
-// Arguments from Python and results to it. A type takes part by a specialisation of Convert.
+// Conversion of arguments from Python and of results to it. Each supported type specialises `Convert`.
 #pragma once
 
 #include <concepts>

@@ -10,16 +10,16 @@ namespace {
 
 using FastCall = PyObject* (*)(PyObject* self, PyObject* const* arguments, Py_ssize_t positional, PyObject* keywords);
 
-constexpr size_t kMostCallables = 256;
-constexpr size_t kMostParameters = 16;
+constexpr size_t kMaxCallables = 256;
+constexpr size_t kMaxParameters = 16;
 
 struct Entry {
   Signature signature;
   decltype(Callable::body) body;
-  FastCall door;
+  FastCall trampoline;
 };
 
-/// Holds what Python points into for as long as the process lives.
+/// The method tables and names that Python keeps pointers into. They live as long as the process.
 struct Definitions {
   std::deque<Entry> entries;
   std::deque<std::vector<PyMethodDef>> tables;
@@ -36,39 +36,40 @@ Definitions& definitions() {
                                        PyObject* keywords, size_t number) {
   return enter([&] {
     const Entry& entry = definitions().entries[number];
-    PyObject* matched[kMostParameters] = {};
+    PyObject* matched[kMaxParameters] = {};
     entry.signature.match(arguments, positional, keywords, matched);
     return entry.body(entry.signature, self, {matched, entry.signature.size()});
   });
 }
 
-/// Python doesn't tell a C function under which name it was called, so each entry gets a door that knows its number.
-constexpr auto kDoors = []<size_t... Number>(std::index_sequence<Number...>) {
-  return std::array<FastCall, kMostCallables>{
+/// Python doesn't tell a C function under which name it was called, so each entry gets its own trampoline.
+constexpr auto kTrampolines = []<size_t... Number>(std::index_sequence<Number...>) {
+  return std::array<FastCall, kMaxCallables>{
       [](PyObject* self, PyObject* const* arguments, Py_ssize_t positional, PyObject* keywords) {
         return call_entry(self, arguments, positional, keywords, Number);
       }...};
 }
-(std::make_index_sequence<kMostCallables>{});
+(std::make_index_sequence<kMaxCallables>{});
 
 const Entry& define(const Callable& callable, bool has_self) {
   auto& entries = definitions().entries;
-  entries.push_back({Signature(callable.signature, has_self, callable.doc), callable.body, kDoors.at(entries.size())});
+  entries.push_back(
+      {Signature(callable.signature, has_self, callable.doc), callable.body, kTrampolines.at(entries.size())});
   return entries.back();
 }
 
 PyMethodDef* define_table(std::span<const Callable> callables, bool has_self) {
   auto& table = definitions().tables.emplace_back();
   for (const Callable& callable : callables) {
-    const auto& [signature, body, door] = define(callable, has_self);
-    auto call = reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(door));
+    const auto& [signature, body, trampoline] = define(callable, has_self);
+    auto call = reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(trampoline));
     table.push_back({signature.name().c_str(), call, METH_FASTCALL | METH_KEYWORDS, signature.doc().c_str()});
   }
   table.push_back({});
   return table.data();
 }
 
-/// Brings the arguments of a call of a class into the form that methods get.
+/// Adapts `tp_new` to the vectorcall convention that methods use.
 PyObject* construct(PyTypeObject* type, PyObject* positional, PyObject* named) {
   return enter([&] {
     Object arguments(PySequence_List(positional));
@@ -100,7 +101,7 @@ Signature::Signature(std::string_view text, bool has_self, std::string_view doc)
     parameters_.push_back({std::string(trim(item.substr(0, equals))),
                            equals == item.npos ? Object() : evaluate_literal(item.substr(equals + 1))});
   }
-  if (size() > kMostParameters) throw std::logic_error(concat(text, " has too many parameters"));
+  if (size() > kMaxParameters) throw std::logic_error(concat(text, " has too many parameters"));
 }
 
 void Signature::match(PyObject* const* arguments, size_t positional, PyObject* keywords, PyObject** matched) const {
@@ -155,7 +156,7 @@ PyTypeObject* add_type(PyObject* module, const Callable& constructor, std::span<
   PyType_Spec spec{full_name.c_str(), sizeof(Instance<void>), 0, flags, slots};
   Object type(PyType_FromSpec(&spec));
   checked(PyModule_AddObjectRef(module, name.c_str(), type.get()));
-  if (entry) definitions().constructors[reinterpret_cast<PyTypeObject*>(type.get())] = entry->door;
+  if (entry) definitions().constructors[reinterpret_cast<PyTypeObject*>(type.get())] = entry->trampoline;
   return reinterpret_cast<PyTypeObject*>(type.release());
 }
 

@@ -16,7 +16,7 @@
 
 namespace quorvane::python {
 
-/// Knows the parameters of one callable and matches the arguments of a call to them.
+/// The parameters of one callable. It matches the positional and keyword arguments of a call to them.
 class Signature {
  public:
   /// Reads "name(a, b=1)". Defaults are Python literals without commas.
@@ -44,7 +44,7 @@ class Signature {
   std::vector<Parameter> parameters_;
 };
 
-/// Is what Python sees of a C++ object, which it owns.
+/// The Python object that owns a C++ object.
 template <class T>
 struct Instance {
   PyObject ob_base;
@@ -63,7 +63,7 @@ struct Convert<std::unique_ptr<T>> {
   }
 };
 
-/// Is one line of a table of functions or methods.
+/// One entry in a table of functions or methods.
 struct Callable {
   std::string signature;
   std::string doc;

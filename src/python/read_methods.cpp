@@ -31,17 +31,17 @@ std::optional<SingleRow> retrieve_projected_row(Connection& connection, int64_t 
 
 std::optional<Object> retrieve_projected(Connection& connection, int64_t id, const Names& names) {
   std::optional<SingleRow> row = retrieve_projected_row(connection, id, names);
-  return row ? std::optional(columns_answer(*row)) : std::nullopt;
+  return row ? std::optional(columns_result(*row)) : std::nullopt;
 }
 
 Object retrieve_many(Connection& connection, const std::vector<int64_t>& numbers) {
-  if (numbers.empty()) return columns_answer(Dict());
+  if (numbers.empty()) return columns_result(Dict());
   RowIds ids = row_ids_from(numbers);
   BatchPtr rows = on_current_table(connection, [&](Table& table, CallContext& context) {
     SnapshotPtr snapshot = table.snapshot();
     return read(*snapshot, {.columns = all_columns(*snapshot->schema), .rows = std::span<const RowId>(ids)}, context);
   });
-  return columns_answer(columns_to_py_dict(*rows), rows->num_rows());
+  return columns_result(columns_to_py_dict(*rows), rows->num_rows());
 }
 
 std::optional<Object> retrieve_many_projected(Connection& connection, std::vector<int64_t> ids, const Names& names) {
@@ -51,7 +51,7 @@ std::optional<Object> retrieve_many_projected(Connection& connection, std::vecto
     return read_every_id(*table.snapshot(), row_ids_from(ids), &names, context);
   });
   if (!rows) return {};
-  return columns_answer(columns_to_py_dict(*rows), rows->num_rows());
+  return columns_result(columns_to_py_dict(*rows), rows->num_rows());
 }
 
 Object retrieve_all(Connection& connection) {
@@ -92,7 +92,7 @@ std::optional<Object> retrieve_by_numeric_range_limit(Connection& connection, co
   auto comparison = ColumnComparison::parse(column, op, number.value);
   BatchPtr rows = comparison ? read_where(connection, *comparison, nullptr, limit, offset) : nullptr;
   if (!rows) return {};
-  return columns_answer(rows->num_rows() == 0 ? Dict() : columns_to_py_dict(*rows));
+  return columns_result(rows->num_rows() == 0 ? Dict() : columns_to_py_dict(*rows));
 }
 
 BatchPtr read_where_equal(Connection& connection, const std::string& column, const std::string& text,
@@ -100,26 +100,26 @@ BatchPtr read_where_equal(Connection& connection, const std::string& column, con
   return read_where(connection, {column, sql::BinaryOperator::Eq, Value::string(text)}, names, limit, offset);
 }
 
-std::optional<Object> first_row_answer(const BatchPtr& rows) {
+std::optional<Object> first_row_result(const BatchPtr& rows) {
   if (!rows || rows->num_rows() == 0) return {};
-  return columns_answer(columns_to_py_dict(*rows));
+  return columns_result(columns_to_py_dict(*rows));
 }
 
 std::optional<Object> retrieve_first_by_string(Connection& connection, const std::string& column,
                                                const std::string& text) {
-  return first_row_answer(read_where_equal(connection, column, text, nullptr, 1, 0));
+  return first_row_result(read_where_equal(connection, column, text, nullptr, 1, 0));
 }
 
 std::optional<Object> retrieve_projected_first_by_string(Connection& connection, const std::string& column,
                                                          const std::string& text, const Names& names) {
-  return first_row_answer(read_where_equal(connection, column, text, &names, 1, 0));
+  return first_row_result(read_where_equal(connection, column, text, &names, 1, 0));
 }
 
 std::optional<Object> retrieve_projected_by_string(Connection& connection, const std::string& column,
                                                    const std::string& text, const Names& names, uint64_t limit,
                                                    uint64_t offset) {
   BatchPtr rows = read_where_equal(connection, column, text, &names, limit, offset);
-  return rows ? std::optional(columns_answer(columns_to_py_dict(*rows))) : std::nullopt;
+  return rows ? std::optional(columns_result(columns_to_py_dict(*rows))) : std::nullopt;
 }
 
 }  // namespace

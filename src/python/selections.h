@@ -1,5 +1,5 @@
-// The narrow questions that some methods take in place of SQL: a list of columns, a set of ids, one comparison.
-// Where a question doesn't suit the table there is no answer, and no error. Nothing here needs the interpreter lock.
+// The simple queries that some methods take in place of SQL: a list of columns, a set of ids, one comparison.
+// One that doesn't match the table's schema gives no result, and no error. Nothing here needs the interpreter lock.
 #pragma once
 
 #include "base/call_context.h"
@@ -16,7 +16,7 @@ inline bool holds_numbers(ColumnType type) { return traits(type).physical == Phy
 /// Returns the positions of the named columns, `_id` included; without names, those of `_id` and all others.
 std::optional<std::vector<int>> find_columns(const TableSchema&, const std::vector<std::string>* names);
 
-/// Holds one row without the detour through Arrow, which would cost more than finding it.
+/// One row as plain values. Building Arrow arrays for it would cost more than the lookup itself.
 struct SingleRow {
   SchemaPtr schema;
   std::vector<int> columns;
@@ -31,10 +31,10 @@ BatchPtr read_every_id(const Snapshot&, RowIds, const std::vector<std::string>* 
 
 /// Compares a text column with a text, or a column of numbers, dates or timestamps with a number.
 struct ColumnComparison {
-  /// Knows "<", "<=", "=", ">=" and ">".
+  /// Accepts "<", "<=", "=", ">=" and ">".
   static std::optional<ColumnComparison> parse(const std::string& column, std::string_view op, const Value& constant);
 
-  /// Returns null if the table lacks the column, or has other values in it.
+  /// Returns null if the table lacks the column, or its type can't be compared with the constant.
   sql::ExprPtr as_expression(const TableSchema&) const;
 
   std::string column;

@@ -48,7 +48,7 @@ const char* count_name(std::span<const sql::SqlStatement> statements, bool in_tr
   return in_transaction && changes_rows(statement) ? "rows_buffered" : "rows_affected";
 }
 
-/// Runs `read(const Snapshot&, Work&)` as one statement, if the lookup names a table.
+/// Runs `read(const Snapshot&, CallContext&)` as one statement, if the lookup names a table.
 template <class Read>
 auto look_up(Session& session, const IdLookup& lookup, Read read) {
   ExecutorContext context(session);
@@ -79,8 +79,8 @@ Object execute(Connection& connection, std::string_view text) {
     name = count_name(*statements, in_transaction);
     if (name || in_transaction) result = run_and_select(session, *statements);
   });
-  if (row) return columns_answer(*row);
-  if (result.batch) return columns_answer(columns_to_py_dict(*result.batch));
+  if (row) return columns_result(*row);
+  if (result.batch) return columns_result(columns_to_py_dict(*result.batch));
   std::vector<const char*> columns;
   std::vector<std::vector<uint64_t>> rows;
   if (name) {
@@ -183,13 +183,13 @@ uint64_t delete_where(Connection& connection, std::string_view filter) { return 
 
 uint64_t delete_all(Connection& connection) { return delete_rows(connection, {}); }
 
-// Methods that answer one shape of statement. They leave all others, and all errors, to `execute`.
+// Fast paths for one shape of statement each. They leave all others, and all errors, to `execute`.
 
-/// Runs `answer(statements)` without the interpreter lock, and forgets its error.
-void try_to_answer(std::string_view text, FunctionRef<void(std::span<const sql::SqlStatement>)> answer) {
+/// Runs `attempt(statements)` without the interpreter lock, and ignores its error.
+void try_fast_path(std::string_view text, FunctionRef<void(std::span<const sql::SqlStatement>)> attempt) {
   without_gil([&] {
     try {
-      answer(*parsed_statements(text));
+      attempt(*parsed_statements(text));
     } catch (const Error&) {
     }
   });
@@ -197,7 +197,7 @@ void try_to_answer(std::string_view text, FunctionRef<void(std::span<const sql::
 
 ExportedBatch execute_like_ffi(Connection& connection, std::string_view text) {
   BatchPtr rows;
-  try_to_answer(text, [&](auto statements) {
+  try_fast_path(text, [&](auto statements) {
     if (is_like_scan(statements)) rows = run(connection.session, statements).batch;
   });
   return export_unless_empty(rows);
@@ -206,7 +206,7 @@ ExportedBatch execute_like_ffi(Connection& connection, std::string_view text) {
 std::optional<Object> execute_pk(Connection& connection, std::string_view text) {
   std::optional<SingleRow> row;
   BatchPtr rows;
-  try_to_answer(text, [&](auto statements) {
+  try_fast_path(text, [&](auto statements) {
     std::optional<IdLookup> lookup = as_id_lookup(statements);
     if (!lookup) return;
     auto read = [&](const Snapshot& table, CallContext& context) {
@@ -228,7 +228,7 @@ std::optional<Object> execute_filtered_numeric_agg(Connection& connection, std::
   auto comparison = ColumnComparison::parse(column, op, number.value);
   if (table_name.empty() || column.empty() || !comparison) return {};
   std::optional<sql::SelectStatement> aggregates;
-  try_to_answer(text, [&](auto statements) { aggregates = plain_aggregates(statements); });
+  try_fast_path(text, [&](auto statements) { aggregates = plain_aggregates(statements); });
   if (!aggregates) return {};
 
   TableRef current = resolve_current_table_path(connection);
@@ -245,7 +245,7 @@ std::optional<Object> execute_filtered_numeric_agg(Connection& connection, std::
     return {};
   };
   BatchPtr row = run_on_table(connection, current, PyExc_OSError, aggregate).batch;
-  return row ? std::optional(columns_answer(columns_to_py_dict(*row))) : std::nullopt;
+  return row ? std::optional(columns_result(columns_to_py_dict(*row))) : std::nullopt;
 }
 
 }  // namespace

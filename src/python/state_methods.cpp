@@ -39,11 +39,11 @@ Unflushed unflushed(const Connection& connection) {
   return on_current_table(connection, [](Table& table, CallContext&) { return table.unflushed(); });
 }
 
-bool has_pending_memtable_rows(Connection& connection) { return unflushed(connection).unsaved_rows > 0; }
+bool has_pending_memtable_rows(Connection& connection) { return unflushed(connection).memtable_rows > 0; }
 
 bool has_pending_overlay_writes(Connection& connection) {
   Unflushed state = unflushed(connection);
-  return state.unsaved_rows > 0 || state.changed_by_id;
+  return state.memtable_rows > 0 || state.changed_by_id;
 }
 
 std::optional<uint64_t> stable_table_epoch(Connection& connection) {
@@ -67,14 +67,14 @@ uint64_t bytes_in_chunks(const Snapshot& table) {
 uint64_t estimate_memory_bytes(Connection& connection) {
   return on_current_table(connection, [](Table& table, CallContext&) {
     if (table.database()->in_memory()) return bytes_in_chunks(*table.snapshot());
-    if (uint64_t bytes = table.unflushed().unsaved_bytes) return bytes;
+    if (uint64_t bytes = table.unflushed().memtable_bytes) return bytes;
     return file_stamp(table.path()).value_or(FileStamp{}).size;
   });
 }
 
 bool has_secondary_indexes(Connection& connection) {
   return on_current_table(connection, [](Table& table, CallContext& context) {
-    save_buffered_rows(table, context);
+    flush_memtable(table, context);
     return has_indexes(table, *table.schema());
   });
 }

@@ -51,7 +51,7 @@ std::string_view route_family(std::string_view text) {
   try {
     tokens = sql::tokenize_sql(text);
   } catch (const Error&) {
-    return "read";  // Whichever road it takes, it will only fail.
+    return "read";  // The family doesn't matter: the text will fail to parse anyway.
   }
   auto ends_statement = [](const sql::Token& token) {
     return token.kind == sql::TokenKind::Semicolon || token.kind == sql::TokenKind::Eof;

@@ -1,4 +1,4 @@
-// Recognises the shapes of statement that some methods answer in a way of their own.
+// Recognises the shapes of statement for which some methods have a fast path.
 // Nothing here needs the interpreter lock.
 #pragma once
 
@@ -12,7 +12,7 @@ namespace quorvane::python {
 /// Returns "read", "write", "transaction", "multi" or "session", by the first word and the semicolons of a text.
 std::string_view route_family(std::string_view text);
 
-/// Tells whether a statement is one of those that a transaction holds back until COMMIT.
+/// Tells whether a statement is one whose changes a transaction buffers until COMMIT.
 bool changes_rows(const sql::SqlStatement&);
 
 /// Returns the name in a lone CREATE TABLE, or null.
@@ -23,7 +23,7 @@ const std::string* created_table(std::span<const sql::SqlStatement>);
 /// Tells whether the text is a plain SELECT * with one LIKE.
 bool is_like_scan(std::span<const sql::SqlStatement>);
 
-/// Is a plain SELECT of * or of columns, WHERE `_id` = a number or `_id` IN a list of numbers.
+/// A plain SELECT of * or of columns, WHERE `_id` = a number or `_id` IN a list of numbers.
 struct IdLookup {
   std::string table;
   std::vector<std::string> columns;  // Empty for *.

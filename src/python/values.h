@@ -2,7 +2,7 @@
 //
 // Out: only NULL becomes None. Dates are day numbers, timestamps microseconds, vectors their float32 bytes.
 //
-// In: None, bool, int, float, str, bytes, and vectors as lists, tuples or numpy arrays; `fit` decides which of them
+// In: None, bool, int, float, str, bytes, and vectors as lists, tuples or numpy arrays; `coerce` decides which of them
 // a column takes. A column that the schema lacks gets its type from its values, and the key "_id" is ignored.
 // Conversions may run Python code, which may change the containers: they are read as they were at the start.
 #pragma once
@@ -23,7 +23,7 @@ Object columns_to_py_dict(const arrow::RecordBatch&);
 /// Returns a list with a dict for each row.
 Object rows_to_py_list(const arrow::RecordBatch&);
 
-/// Is an argument that is an Int64 where Python gave an integer that fits one, and else a Float64.
+/// A numeric argument: an Int64 if Python gave an integer in its range, else a Float64.
 struct Number {
   Value value;
 };
@@ -33,7 +33,7 @@ struct Convert<Number> {
   static Number from(PyObject*);
 };
 
-/// Is the TypeError for an object that no column takes, or the ValueError for a value that its column doesn't.
+/// The TypeError for an object that no column takes, or the ValueError for a value that its column doesn't.
 struct Unstorable : Exception {
   using Exception::Exception;
 };
@@ -41,7 +41,7 @@ struct Unstorable : Exception {
 /// Returns a key of a row, or throws a TypeError if it is no str.
 std::string_view column_name_of(PyObject* key);
 
-/// Returns one cell as `fit` gives it.
+/// Returns one cell, coerced to the column's type.
 Value read_cell(PyObject*, const Column&);
 
 /// Reads a list or tuple of dicts. Where only some rows name a column, the others get its default or NULL.

@@ -19,14 +19,14 @@ namespace {
 /// Rows and columns word their complaints about vectors differently.
 enum class Given { as_rows, as_columns };
 
-/// Is the column that cells are read for. It has the type null if it is new and its cells are to decide.
+/// The column that cells are read for. A new column has the type null until it is inferred from the cells.
 struct Target {
   const Column& column;
   Given given;
 };
 
 template <class Body>
-auto fitting(Body body) {
+auto raising_unstorable(Body body) {
   try {
     return body();
   } catch (const Error& error) {
@@ -51,15 +51,15 @@ std::string_view type_name(PyObject* object) { return Py_TYPE(object)->tp_name; 
   throw Unstorable{PyExc_ValueError, "Vector column '", target.column.name, "' must contain ", wanted};
 }
 
-/// Forgets the exception of a conversion that doesn't apply; any other goes on to the caller.
-void forget_misfit() {
+/// Clears the exception of a conversion that doesn't apply to the object. Any other exception propagates.
+void clear_conversion_error() {
   for (PyObject* type : {PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError, PyExc_BufferError}) {
     if (PyErr_ExceptionMatches(type)) return PyErr_Clear();
   }
   throw PendingException{};
 }
 
-/// Tells whether the object has a float that drops a part of it: the unit of time, the imaginary part.
+/// Tells whether converting the object to a float would lose a part of it: the unit of time, the imaginary part.
 bool loses_as_float(PyObject* object) {
   return std::ranges::any_of(std::array{"numpy.datetime", "numpy.timedelta", "numpy.complex"},
                              [&](const char* name) { return type_name(object).starts_with(name); });
@@ -70,7 +70,7 @@ std::optional<double> as_float(PyObject* object) {
   if (loses_as_float(object)) return {};
   double number = PyFloat_AsDouble(object);
   if (number != -1 || !PyErr_Occurred()) return number;
-  forget_misfit();
+  clear_conversion_error();
   return {};
 }
 
@@ -78,7 +78,7 @@ std::optional<double> as_float(PyObject* object) {
 Object as_index(PyObject* object) {
   if (!PyIndex_Check(object)) return {};
   if (PyObject* integer = PyNumber_Index(object)) return Object(integer);
-  forget_misfit();
+  clear_conversion_error();
   return {};
 }
 
@@ -106,7 +106,7 @@ bool all_finite(std::string_view floats) {
 std::optional<std::string> float32_buffer(PyObject* array) {
   Py_buffer view;
   if (PyObject_GetBuffer(array, &view, PyBUF_C_CONTIGUOUS | PyBUF_FORMAT) != 0) {
-    forget_misfit();
+    clear_conversion_error();
     return {};
   }
   std::unique_ptr<Py_buffer, decltype(&PyBuffer_Release)> held(&view, PyBuffer_Release);
@@ -125,7 +125,7 @@ std::string converted_to_float32(PyObject* array, const Target& target) {
       if (bytes.size() % sizeof(float) == 0) return bytes;
     }
   } catch (const PendingException&) {
-    forget_misfit();
+    clear_conversion_error();
   }
   refuse_type("a numpy array of anything but numbers", target);
 }
@@ -137,7 +137,7 @@ bool is_numpy_array(PyObject* object) {
 /// Returns the one value of an array without dimensions, or no object.
 Object scalar_in(PyObject* array) {
   if (PyObject_Length(array) >= 0) return {};
-  forget_misfit();
+  clear_conversion_error();
   Object scalar(PyObject_GetItem(array, Object(PyTuple_New(0)).get()));
   return is_numpy_array(scalar.get()) ? Object() : scalar;
 }
@@ -151,7 +151,7 @@ Value read_numpy_array(PyObject* array, const Target& target) {
 
 std::optional<std::string> small_ints_as_bytes(PyObject* items) {
   if (PyObject* bytes = PyBytes_FromObject(items)) return from_python<Bytes>(Object(bytes).get()).bytes;
-  forget_misfit();
+  clear_conversion_error();
   return {};
 }
 
@@ -200,7 +200,7 @@ Value classify(PyObject* object, const Target& target) {
 
 using Cells = std::span<PyObject* const>;
 
-/// Calls `write` for every cell that isn't None, and returns null as soon as it doesn't know one.
+/// Calls `write` for every cell that isn't None, and returns null as soon as it rejects one.
 template <class Writer, class Write>
 ArrayPtr write_cells(Cells cells, Writer writer, Write write) {
   for (size_t row = 0; row < cells.size(); ++row) {
@@ -290,9 +290,9 @@ Column find_column(std::string_view name, const TableSchema& schema) {
 
 ArrayPtr read_cells(Cells cells, Column column, Given given) {
   if (ArrayPtr uniform = read_uniform_cells(cells)) {
-    return column.type == ColumnType::null ? uniform : fitting([&] { return coerce(uniform, column); });
+    return column.type == ColumnType::null ? uniform : raising_unstorable([&] { return coerce(uniform, column); });
   }
-  // From here on Python code may run, and change the list that the cells lie in.
+  // From here on Python code may run, and change the list that holds the cells.
   std::vector<Object> held;
   held.reserve(cells.size());
   for (PyObject* cell : cells) held.push_back(Object::borrow(cell));
@@ -305,7 +305,7 @@ ArrayPtr read_cells(Cells cells, Column column, Given given) {
   }
   if (column.type == ColumnType::null) column.type = type_for(values);
   if (given == Given::as_columns && is_vector(column.type)) check_dimensions(values, column);
-  return fitting([&] { return coerce(values, column); });
+  return raising_unstorable([&] { return coerce(values, column); });
 }
 
 class BatchMaker {
@@ -325,7 +325,7 @@ class BatchMaker {
 
 // Rows
 
-/// Holds the values that some dicts have under one key; null stands where a dict lacks it.
+/// The values that the rows have under one key, with null where a row lacks the key.
 struct KeyedCells {
   KeyedCells(Object key, size_t rows) : key(std::move(key)), cells(rows) {}
   KeyedCells(const KeyedCells&) = delete;
@@ -396,7 +396,7 @@ std::string_view column_name_of(PyObject* key) {
 
 Value read_cell(PyObject* object, const Column& column) {
   Value value = classify(object, {column, Given::as_rows});
-  return fitting([&] { return coerce(value, column); });
+  return raising_unstorable([&] { return coerce(value, column); });
 }
 
 BatchPtr py_rows_to_batch(PyObject* dicts, const TableSchema& schema) {

@@ -15,16 +15,16 @@
 namespace quorvane::python {
 namespace {
 
-/// Says when equal values of a column share one object. That saves much time where few values differ, and costs
-/// tenfold where most do, so a sample decides.
+/// When equal values of a column are interned, so that they share one Python object. That saves much time where
+/// few values differ, and costs tenfold where most do, so a sample decides.
 struct Sharing {
-  int64_t least_rows;
-  int64_t least_sample;
+  int64_t min_rows;
+  int64_t min_sample;
   int64_t rows_per_value;
 
-  /// Grows with a long column, where some thousand values are still few.
+  /// The sample grows with the column: in a long one, some thousand distinct values are still few.
   int64_t sample_size(int64_t rows) const {
-    return std::clamp(rows / 128, std::min(rows, least_sample), int64_t{1} << 14);
+    return std::clamp(rows / 128, std::min(rows, min_sample), int64_t{1} << 14);
   }
 };
 
@@ -38,7 +38,7 @@ struct KeyHash {
 
 template <class KeyOf>
 bool has_few_values(const arrow::Array& array, const Sharing& sharing, KeyOf key_of) {
-  if (array.length() < sharing.least_rows) return false;
+  if (array.length() < sharing.min_rows) return false;
   int64_t sample_size = sharing.sample_size(array.length());
   std::unordered_set<decltype(key_of(0)), KeyHash> seen;
   for (int64_t row = 0; row < array.length(); row += array.length() / sample_size) {
@@ -61,12 +61,12 @@ Object fill_list(const arrow::Array& array, Make make) {
 template <class KeyOf, class Make>
 Object fill_list(const arrow::Array& array, const Sharing& sharing, KeyOf key_of, Make make) {
   if (!has_few_values(array, sharing, key_of)) return fill_list(array, make);
-  const size_t most_shared = sharing.sample_size(array.length());  // The sample may have missed many rare values.
-  std::unordered_map<decltype(key_of(0)), Object, KeyHash> objects(2 * most_shared);
+  const size_t max_shared = sharing.sample_size(array.length());  // The sample may have missed many rare values.
+  std::unordered_map<decltype(key_of(0)), Object, KeyHash> objects(2 * max_shared);
   return fill_list(array, [&](int64_t row) {
     if (auto known = objects.find(key_of(row)); known != objects.end()) return known->second;
     Object object = make(row);
-    if (objects.size() < most_shared) objects.emplace(key_of(row), object);
+    if (objects.size() < max_shared) objects.emplace(key_of(row), object);
     return object;
   });
 }

@@ -1,7 +1,6 @@
 // Storing, replacing and deleting rows without SQL. Each call is a change of its own, outside any transaction.
 //
-// Values are brought to their columns' types while they are read, so what doesn't fit is refused before a lock is
-// taken.
+// Values are coerced to their columns' types while they are read, so a bad one is refused before a lock is taken.
 
 #include <arrow/array.h>
 #include <arrow/record_batch.h>
@@ -19,11 +18,11 @@
 namespace quorvane::python {
 namespace {
 
-/// Runs `body(Table&, Work&)`, which changes the table, without the interpreter lock.
+/// Runs `body(Table&, CallContext&)`, which changes the table, without the interpreter lock.
 template <class Body>
 decltype(auto) writing_to(const Connection& connection, const TableRef& table, Body body) {
   return on_table(connection, table, [&](Table& open, CallContext& context) {
-    save_buffered_rows(open, context);
+    flush_memtable(open, context);
     return body(open, context);
   });
 }
@@ -34,8 +33,8 @@ Destination find_destination(Connection& connection) {
   return connection.last_destination.emplace(std::move(table), std::move(schema));
 }
 
-/// Guesses without a look at the table, which would cost a good part of what one row does. Whoever writes there must
-/// compare the schema under the table's lock, and find the destination before refusing a row.
+/// Returns the last destination without refreshing the table, which would be a large part of a one-row insert. The
+/// caller must validate the schema under the table's lock, and retry with `find_destination` before refusing a row.
 std::optional<Destination> guess_destination(const Connection& connection) {
   const std::optional<Destination>& last = connection.last_destination;
   return last && last->table == connection.session.current_table() ? last : std::nullopt;
@@ -63,8 +62,8 @@ RowIds store_rows(Connection& connection, PyObject* dicts) {
   return insert(connection, table, py_rows_to_batch(dicts, *schema));
 }
 
-/// Returns null if a value doesn't fit its column.
-BatchPtr read_if_fitting(PyObject* dicts, const TableSchema& schema) {
+/// Returns null if a value can't be coerced to its column.
+BatchPtr read_if_coercible(PyObject* dicts, const TableSchema& schema) {
   try {
     return py_rows_to_batch(dicts, schema);
   } catch (const Unstorable&) {
@@ -72,9 +71,9 @@ BatchPtr read_if_fitting(PyObject* dicts, const TableSchema& schema) {
   }
 }
 
-/// Returns no ids, and writes nothing, if the guess was wrong or a value doesn't fit.
+/// Returns no ids, and writes nothing, if the guess was wrong or a value can't be coerced.
 RowIds store_rows_as_guessed(const Connection& connection, const Destination& guess, PyObject* dicts) {
-  BatchPtr rows = read_if_fitting(dicts, *guess.schema);
+  BatchPtr rows = read_if_coercible(dicts, *guess.schema);
   if (!rows) return {};
   return writing_to(connection, guess.table, [&](Table& table, CallContext& context) -> RowIds {
     TableWriter writer(table.shared_from_this(), context);
@@ -106,9 +105,9 @@ RowIds store_columnar(Connection& connection, DictArgument columns) {
   return insert(connection, table, py_columns_to_batch(columns.object, *schema));
 }
 
-// The fast inserts answer None, and write nothing, for whatever they don't serve.
+// The fast inserts return None, and write nothing, for rows and tables that they don't support.
 
-/// Returns the cells of a row in the order of the schema, if it has exactly its columns and all fit.
+/// Returns the cells of a row in the order of the schema, if it has exactly its columns and all can be coerced.
 std::optional<std::vector<Value>> read_exact_row(PyObject* row, const TableSchema& schema) {
   std::vector<Value> cells(schema.columns.size());
   size_t found = 0;
@@ -137,8 +136,8 @@ bool is_unrestricted(Table& table, const TableSchema& schema) {
   return !schema.has_constraints() && !has_indexes(table, schema);
 }
 
-/// Declines, too, if the table has other columns by now.
-std::optional<RowId> insert_unsaved(const Connection& connection, const Destination& destination, PyObject* row) {
+/// Also returns nothing if the table's schema has changed meanwhile.
+std::optional<RowId> insert_into_memtable(const Connection& connection, const Destination& destination, PyObject* row) {
   auto serves = [](ColumnType type) {
     return type != ColumnType::null && type != ColumnType::blob && !is_vector(type);
   };
@@ -146,15 +145,15 @@ std::optional<RowId> insert_unsaved(const Connection& connection, const Destinat
   auto cells = has_only(*schema, serves) ? read_exact_row(row, *schema) : std::nullopt;
   if (!cells) return {};
   return on_table(connection, destination.table, [&](Table& table, CallContext& context) {
-    return is_unrestricted(table, *schema) ? table.insert_unsaved(schema, *cells, context) : std::nullopt;
+    return is_unrestricted(table, *schema) ? table.insert_into_memtable(schema, *cells, context) : std::nullopt;
   });
 }
 
 std::optional<RowIds> store_one_memtable(Connection& connection, DictArgument row) {
   if (PyDict_GET_SIZE(row.object) == 0) return RowIds{};
   std::optional<Destination> guess = guess_destination(connection);
-  std::optional<RowId> id = guess ? insert_unsaved(connection, *guess, row.object) : std::nullopt;
-  if (!id) id = insert_unsaved(connection, find_destination(connection), row.object);
+  std::optional<RowId> id = guess ? insert_into_memtable(connection, *guess, row.object) : std::nullopt;
+  if (!id) id = insert_into_memtable(connection, find_destination(connection), row.object);
   return id ? std::optional(RowIds{*id}) : std::nullopt;
 }
 
@@ -162,7 +161,7 @@ std::optional<RowIds> append_plain_rows(Connection& connection, PyObject* dicts,
   auto serves = [](ColumnType type) { return is_text(type) || traits(type).physical < PhysicalType::bytes; };
   const Destination destination = find_destination(connection);
   const TableSchema& schema = *destination.schema;
-  BatchPtr rows = read_if_fitting(dicts, schema);
+  BatchPtr rows = read_if_coercible(dicts, schema);
   auto is_filled = [&](const Column& column) {
     ArrayPtr values = rows->GetColumnByName(column.name);
     return values && values->null_count() == 0;
@@ -241,8 +240,8 @@ bool is_indexed(Table& table, const TableSchema& schema, const std::string& colu
                              [&](const IndexDefinition& index) { return std::ranges::count(index.columns, column); });
 }
 
-/// Returns null if a number doesn't fit. Floats are cut to integers for dates and timestamps too.
-ArrayPtr fit_numbers(const std::vector<Number>& numbers, const Column& column) {
+/// Returns null if a number can't be coerced. Floats are truncated to integers for dates and timestamps too.
+ArrayPtr coerce_numbers(const std::vector<Number>& numbers, const Column& column) {
   std::vector<Value> values;
   values.reserve(numbers.size());
   for (const Number& number : numbers) values.push_back(number.value);
@@ -254,8 +253,8 @@ ArrayPtr fit_numbers(const std::vector<Number>& numbers, const Column& column) {
   }
 }
 
-/// Returns for each id whether it named a row, or nothing if the column is not one for this road or a value doesn't
-/// fit.
+/// Returns for each id whether it named a row, or nothing if this fast path doesn't support the column or
+/// a value can't be coerced.
 std::optional<std::vector<int>> update_numbers(const Connection& connection, const std::vector<int64_t>& numbers,
                                                const std::string& name, const std::vector<Number>& values) {
   if (name == kIdColumnName || std::ranges::any_of(numbers, [](int64_t id) { return id < 0; })) return {};
@@ -269,11 +268,11 @@ std::optional<std::vector<int>> update_numbers(const Connection& connection, con
           std::optional<size_t> position = now.schema->column_index_by_name(name);
           if (!position || now.schema->has_constraints() || is_indexed(open, *now.schema, name)) return {};
           const Column& column = now.schema->columns[*position];
-          ArrayPtr fitted = holds_numbers(column.type) ? fit_numbers(values, column) : nullptr;
-          if (!fitted) return {};
+          ArrayPtr coerced = holds_numbers(column.type) ? coerce_numbers(values, column) : nullptr;
+          if (!coerced) return {};
           found.emplace();
           for (RowId id : ids) found->push_back(now.locate(id).has_value());
-          return {.updates = {{ids, static_cast<int>(*position), fitted}}};
+          return {.updates = {{ids, static_cast<int>(*position), coerced}}};
         },
         context);
   });

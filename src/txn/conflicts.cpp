@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <deque>
 
+#include "base/assert.h"
 #include "base/error.h"
 
 namespace quorvane {
@@ -10,7 +11,7 @@ namespace {
 
 struct PastCommit {
   uint64_t txn_id;
-  uint64_t epoch;    // Is that of the snapshot which it changed.
+  uint64_t epoch;    // The epoch of the snapshot that it changed.
   uint64_t next_id;  // Transactions from this one on began after it.
   RowIds written;
 };
@@ -28,6 +29,7 @@ void refuse_shared_rows(const Table& table, const RowIds& ours, const RowIds& th
 }  // namespace
 
 void check_write_conflicts(Table& table, const Snapshot& base, const Snapshot& now, const RowIds& written) {
+  QV_ASSERT(std::ranges::is_sorted(written));
   if (written.empty() || &base == &now) return;
   if (base.incarnation != now.incarnation) refuse_shared_rows(table, written, written, 0);
   for (const PastCommit& past : *table.attachments().get<PastCommits>())

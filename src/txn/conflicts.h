@@ -1,5 +1,4 @@
-// Finds out at COMMIT whether somebody else has written a row that the transaction wrote. Whoever calls here holds the
-// table's lock.
+// Write-write conflict detection for snapshot isolation: the first committer wins. Callers hold the table's lock.
 #pragma once
 
 #include <cstdint>
@@ -12,9 +11,9 @@ namespace quorvane {
 /// that a transaction of this process has written in between.
 void check_write_conflicts(Table&, const Snapshot& base, const Snapshot& now, const RowIds& written);
 
-/// Says which transactions of this process may still commit.
+/// The range of transactions of this process that may still commit.
 struct OpenTransactionIds {
-  uint64_t oldest;  // Is `next` if none is open.
+  uint64_t oldest;  // Equal to `next` if none is open.
   uint64_t next;
 };
 

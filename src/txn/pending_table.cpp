@@ -43,8 +43,8 @@ void PendingTable::check_numbers(const Snapshot& now, CallContext& context) cons
                 "' was emptied during the transaction, and its AUTOINCREMENT numbers were given out again"};
 }
 
-BatchPtr PendingTable::completed(BatchPtr rows, CallContext& context) {
-  // Numbers are drawn and reserved under the lock, or a writer that is about to publish could draw the same.
+BatchPtr PendingTable::with_defaults(BatchPtr rows, CallContext& context) {
+  // AUTOINCREMENT numbers are reserved under the lock, or a writer that is about to publish could take the same.
   std::optional<TableLocks> lock;
   auto highest_taken = [&](int column) {
     if (!lock) lock.emplace(std::vector{table_}, context);
@@ -57,7 +57,7 @@ BatchPtr PendingTable::completed(BatchPtr rows, CallContext& context) {
     if (!incarnation_of_first_number_) incarnation_of_first_number_ = newest->incarnation;
     return highest;
   };
-  auto [complete_rows, last_number] = complete(std::move(rows), *view()->schema, highest_taken, context.now);
+  auto [complete_rows, last_number] = fill_defaults(std::move(rows), *view()->schema, highest_taken, context.now);
   if (last_number > numbers_.last) table_->reserve_numbers(numbers_.last = last_number);
   return complete_rows;
 }
@@ -77,7 +77,7 @@ RowIds PendingTable::next_ids(size_t count) {
 void PendingTable::change(ChangeSet change, CallContext& context) {
   const TableSchema& schema = *view()->schema;
   if (change.inserts) {
-    change.inserts = completed(std::move(change.inserts), context);
+    change.inserts = with_defaults(std::move(change.inserts), context);
     for (const auto& field : change.inserts->schema()->fields())
       given_columns_.insert(static_cast<int>(schema.column_index_by_name(field->name()).value()));
   }
@@ -135,7 +135,7 @@ RowIds PendingTable::written_ids() const {
 ChangeSet PendingTable::net_change(CallContext& context) const {
   RowIds deleted = sorted_without_repeats(RowIds(deleted_.begin(), deleted_.begin() + now_.deleted));
   const TableSchema& schema = *view()->schema;
-  // Quantized copies are made from their sources again when the change is conformed.
+  // Quantized copies are made from their sources again when the change is coerced.
   auto is_derived = [&](int column) {
     return source_of_derived_column(schema, schema.columns[column].name).has_value();
   };

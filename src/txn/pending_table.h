@@ -1,5 +1,5 @@
-// What an open transaction has done to one table. The changes lie in a snapshot of its own, which its queries read;
-// beside it stand only the ids that were touched.
+// An open transaction's write set for one table. The changes are applied to a private snapshot, which the
+// transaction's queries read. Apart from that, only the ids of the written rows are kept.
 #pragma once
 
 #include <optional>
@@ -13,10 +13,10 @@ namespace quorvane {
 
 class PendingTable {
  public:
-  /// Is a state to come back to.
+  /// The state at a savepoint.
   struct Mark {
     SnapshotPtr view;
-    // These count the entries of the lists that are in force.
+    // How many entries of each list are valid. Those behind them were rolled back.
     size_t inserted = 0, updated = 0, deleted = 0, vectors = 0;
   };
 
@@ -30,12 +30,12 @@ class PendingTable {
   const SnapshotPtr& view() const { return now_.view; }
   bool is_changed() const { return now_.inserted + now_.updated + now_.deleted > 0; }
 
-  /// Completes and conforms the change, whose ids name live rows, and makes it in the view. After an error nothing
-  /// has changed. Constraints are not looked at.
+  /// Fills in defaults, coerces the change, whose ids name live rows, and applies it to the view. After an error
+  /// nothing has changed. Constraints are not checked.
   void change(ChangeSet, CallContext&);
 
   const Mark& mark() const { return now_; }
-  void go_back(Mark mark) { now_ = std::move(mark); }
+  void roll_back_to(Mark mark) { now_ = std::move(mark); }
 
   /// Returns the ascending ids of the rows of the base that were updated or deleted.
   RowIds written_ids() const;
@@ -44,10 +44,10 @@ class PendingTable {
   ChangeSet net_change(CallContext&) const;
 
   /// Throws if the table was truncated and others may have been given the transaction's AUTOINCREMENT numbers since.
-  /// They cannot be drawn again as ids are, because the transaction may have stored them elsewhere.
+  /// They cannot be reassigned as ids are, because the transaction may have stored them elsewhere.
   void check_numbers(const Snapshot& now, CallContext&) const;
 
-  /// Says that the inserted rows may have reached the table, so that their ids are not given back.
+  /// Records that the inserted rows may have reached the table, so that their ids are not given back.
   void keep_ids() { kept_ids_ = now_.inserted; }
 
  private:
@@ -57,16 +57,16 @@ class PendingTable {
     auto operator<=>(const Cell&) const = default;
   };
 
-  /// Is the stretch of AUTOINCREMENT numbers that this transaction reserved last.
+  /// The range of AUTOINCREMENT numbers that this transaction reserved last.
   struct Reservation {
     int64_t after = 0, last = 0;
-    uint64_t incarnation = 0;  // A new life of the table voids it.
+    uint64_t incarnation = 0;  // A new incarnation of the table voids the reservation.
   };
 
   /// Tells whether nobody has reserved numbers since this transaction did.
   bool holds_last_reservation() const;
 
-  BatchPtr completed(BatchPtr rows, CallContext&);
+  BatchPtr with_defaults(BatchPtr rows, CallContext&);
   void remember_vectors(const ChangeSet&);
   ArrayPtr values_of(int column, const RowIds&, CallContext&) const;
   RowIds next_ids(size_t count);
@@ -75,15 +75,15 @@ class PendingTable {
   TablePtr table_;
   SnapshotPtr base_;
   Mark now_;
-  RowIds ids_;  // They ascend. Those behind the inserted ones were rolled back and are used again.
+  RowIds ids_;  // Ascending. Those behind the inserted ones were rolled back and are used again.
   std::vector<Cell> updated_;
   RowIds deleted_;
-  /// Holds what was given for quantized columns. The view has lost some of it, and would lose more a second time.
+  /// The original values for quantized columns. Reading them back from the view would quantize them twice.
   std::vector<std::pair<Cell, Value>> vectors_;
   std::set<int> given_columns_;
   size_t kept_ids_ = 0;
   Reservation numbers_;
-  int64_t lowest_number_ = INT64_MAX;  // Is the lowest that was drawn.
+  int64_t lowest_number_ = INT64_MAX;  // The lowest AUTOINCREMENT number that was assigned.
   std::optional<uint64_t> incarnation_of_first_number_;
 };
 

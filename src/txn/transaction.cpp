@@ -15,7 +15,7 @@
 namespace quorvane {
 namespace {
 
-/// Is the change to one table, ready for the table as it is under the lock.
+/// The change to one table, validated against the table's state under the lock.
 struct PreparedChange {
   PendingTable& pending;
   SnapshotPtr now;
@@ -24,7 +24,8 @@ struct PreparedChange {
   ChangeSet change;
 };
 
-/// An overwrite that dies just after its rows have appeared gives them ids from 1 on, yet leaves the life as it was.
+/// Tells whether one of the ids is taken. That happens without a new incarnation if an overwrite crashes just after
+/// publishing its rows, whose ids start again at 1.
 bool holds_any(const Snapshot& table, const RowIds& ids) {
   auto candidates = std::ranges::subrange(ids.begin(), std::ranges::upper_bound(ids, table.highest_id()));
   return std::ranges::any_of(candidates, [&](RowId id) { return table.locate(id).has_value(); });
@@ -66,7 +67,7 @@ std::list<PendingTable>::iterator Transaction::find(const TablePtr& table) {
 
 SnapshotPtr Transaction::snapshot(const TablePtr& table) {
   auto pending = find(table);
-  return pending == tables_.end() ? kept_.snapshot(table) : pending->view();
+  return pending == tables_.end() ? pinned_.snapshot(table) : pending->view();
 }
 
 std::vector<SnapshotPtr> Transaction::pin_consistent_snapshots(const std::vector<TablePtr>& tables,
@@ -74,8 +75,8 @@ std::vector<SnapshotPtr> Transaction::pin_consistent_snapshots(const std::vector
   TableLocks locks(tables, context);
   std::vector<SnapshotPtr> snapshots;
   for (const TablePtr& table : tables) {
-    kept_.forget(table);
-    snapshots.push_back(kept_.snapshot(table));
+    pinned_.forget(table);
+    snapshots.push_back(pinned_.snapshot(table));
   }
   return snapshots;
 }
@@ -88,7 +89,7 @@ void Transaction::change(const TablePtr& table, ChangeSet change, uint64_t count
   if (!change.inserts && change.updates.empty() && change.deletes.empty()) return;
   require_writable();
   auto pending = find(table);
-  if (pending == tables_.end()) pending = tables_.emplace(pending, table, kept_.snapshot(table));
+  if (pending == tables_.end()) pending = tables_.emplace(pending, table, pinned_.snapshot(table));
   pending->change(std::move(change), context);
   count_ += count;
 }
@@ -99,7 +100,7 @@ bool Transaction::has_changed(const TablePtr& table) const {
 }
 
 void Transaction::forget(const TablePtr& table) {
-  kept_.forget(table);
+  pinned_.forget(table);
   auto pending = find(table);
   if (pending == tables_.end()) return;
   for (Savepoint& savepoint : savepoints_)
@@ -127,7 +128,7 @@ void Transaction::roll_back_to(std::string_view name) {
   count_ = count;
   for (PendingTable& pending : tables_) {
     auto found = std::ranges::find(marks, &pending, [](const auto& mark) { return mark.first; });
-    pending.go_back(found == marks.end() ? PendingTable::Mark{pending.base()} : found->second);
+    pending.roll_back_to(found == marks.end() ? PendingTable::Mark{pending.base()} : found->second);
   }
 }
 

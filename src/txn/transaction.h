@@ -1,5 +1,6 @@
-// One open transaction: the tables as they were when it began, with its own changes laid over them. Nothing reaches a
-// table before `commit`, and no lock is held between statements. One thread uses it at a time.
+// One open transaction under snapshot isolation: it reads the tables as they were when it began, with its own changes
+// laid over them. Concurrency control is optimistic: nothing reaches a table before `commit`, and no lock is held
+// between statements. One thread uses it at a time.
 #pragma once
 
 #include <list>
@@ -21,16 +22,16 @@ class Transaction {
   /// Returns the table as the transaction sees it.
   SnapshotPtr snapshot(const TablePtr&);
 
-  /// Tells whether it is settled already which state of the table the transaction sees.
-  bool has_seen(const TablePtr& table) const { return kept_.keeps(table); }
+  /// Tells whether the transaction has pinned a snapshot of the table already.
+  bool has_seen(const TablePtr& table) const { return pinned_.is_pinned(table); }
 
-  /// Settles anew on states of one moment, for tables that only the running statement has seen.
+  /// Replaces the snapshots of tables that only the running statement has read by ones of a single point in time.
   std::vector<SnapshotPtr> pin_consistent_snapshots(const std::vector<TablePtr>&, CallContext&);
 
   /// Throws if the transaction is read-only.
   void require_writable() const;
 
-  /// Makes a change whose ids name live rows of `snapshot(table)`. A value that doesn't fit is refused at once, and
+  /// Makes a change whose ids name live rows of `snapshot(table)`. A value of a wrong type is refused at once, and
   /// then nothing has changed; constraints are checked by `commit`, which returns the sum of the counts.
   void change(const TablePtr&, ChangeSet, uint64_t count, CallContext&);
 
@@ -49,7 +50,7 @@ class Transaction {
   /// Runs steps that make several changes, and undoes them all if one fails.
   void all_or_none(FunctionRef<void()> steps);
 
-  /// Checks all changes and makes them in one step. Every failure is a CommitError. Nothing may follow it.
+  /// Validates all changes and applies them atomically. Every failure is a CommitError. Nothing may follow it.
   uint64_t commit(FunctionRef<OpenTransactionIds()> others, CallContext&);
 
  private:
@@ -64,7 +65,7 @@ class Transaction {
 
   const uint64_t id_;
   const bool read_only_;
-  PinnedSnapshots kept_;
+  PinnedSnapshots pinned_;
   std::list<PendingTable> tables_;
   std::vector<Savepoint> savepoints_;
   uint64_t count_ = 0;

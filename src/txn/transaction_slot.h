@@ -1,4 +1,4 @@
-// The place of a session's open transaction. Any thread may use it; statements in a transaction take turns.
+// Holds a session's open transaction. Any thread may use it; the statements of one transaction run one at a time.
 //
 // A transaction that has been idle for too long ends at its next statement, or when a writing one begins anywhere in
 // the process. The slot goes on refusing statements until COMMIT, ROLLBACK or BEGIN, so that none of those that were
@@ -17,6 +17,7 @@
 namespace quorvane {
 
 class Transaction;
+struct OpenTransaction;
 
 class TransactionSlot {
  public:
@@ -40,15 +41,12 @@ class TransactionSlot {
   bool roll_back();
 
  private:
-  struct Open;
-  class Registry;
-
-  std::shared_ptr<Open> current() const;
-  std::shared_ptr<Open> exchange(std::shared_ptr<Open>);
+  std::shared_ptr<OpenTransaction> current() const;
+  std::shared_ptr<OpenTransaction> exchange(std::shared_ptr<OpenTransaction>);
 
   const std::chrono::seconds idle_limit_;
-  mutable std::mutex mutex_;
-  std::shared_ptr<Open> open_;
+  mutable std::mutex mutex_;  // Guards `open_`.
+  std::shared_ptr<OpenTransaction> open_;
 };
 
 }  // namespace quorvane

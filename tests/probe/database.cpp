@@ -169,8 +169,9 @@ std::optional<uint64_t> insert_unsaved(ProbeTable& probe, DictArgument row) {
     PyObject* cell = PyDict_GetItemString(row.object, column.name.c_str());
     cells.push_back(cell ? read_cell(cell, column) : Value{});
   }
-  auto id = in_storage(probe.durability,
-                       [&](CallContext& context) { return probe.table->insert_unsaved(probe.seen, cells, context); });
+  auto id = in_storage(probe.durability, [&](CallContext& context) {
+    return probe.table->insert_into_memtable(probe.seen, cells, context);
+  });
   return id ? std::optional(number_of(*id)) : std::nullopt;
 }
 
@@ -244,7 +245,7 @@ void fold(ProbeTable& probe) {
   in_storage(probe.durability, [&](CallContext& context) {
     TableWriter writer(probe.table, context);
     OnDemandStorage& state = probe.table->state();
-    if (state.file_state().image) state.change_files([&] { state.fold(context); });
+    if (state.file_state().image) state.modify_files([&] { state.compact(context); });
     writer.publish();
   });
 }
@@ -360,7 +361,7 @@ std::vector<BatchPtr> read_together(ProbeDatabase& probe, std::vector<std::strin
     std::vector<TablePtr> tables;
     for (const std::string& name : names) tables.push_back(probe.database->table(name));
     std::vector<BatchPtr> batches;
-    for (const SnapshotPtr& snapshot : snapshots_together(tables, context))
+    for (const SnapshotPtr& snapshot : consistent_snapshots(tables, context))
       batches.push_back(read(*snapshot, {all_columns(*snapshot->schema)}, context));
     return batches;
   });

@@ -15,8 +15,8 @@ namespace {
 
 using Picked = std::optional<std::vector<uint16_t>>;
 
-RowSelection rows_of(const arrow::RecordBatch& batch, const Picked& picked) {
-  return picked ? RowSelection{0, std::ssize(*picked), picked->data()} : RowSelection{0, batch.num_rows()};
+RowSelection rows_of(const arrow::RecordBatch& batch, const Picked& selected) {
+  return selected ? RowSelection{0, std::ssize(*selected), selected->data()} : RowSelection{0, batch.num_rows()};
 }
 
 BoundPtr bound(decltype(bind_expression) bind, std::string_view text, const arrow::RecordBatch& batch,
@@ -26,22 +26,22 @@ BoundPtr bound(decltype(bind_expression) bind, std::string_view text, const arro
   return bind(*sql::parse_condition(text), columns, {}, context);
 }
 
-ArrayPtr evaluate_text(std::string_view text, const BatchPtr& batch, const Picked& picked,
+ArrayPtr evaluate_text(std::string_view text, const BatchPtr& batch, const Picked& selected,
                        std::optional<uint64_t> memory) {
   return without_gil([&] {
     CallContext context;
     context.memory.limit = memory.value_or(UINT64_MAX);
     BoundPtr expression = bound(bind_expression, text, *batch, context);
-    ArrayPtr values = without_dictionary(evaluate(*expression, BatchScope(*batch), rows_of(*batch, picked), context));
+    ArrayPtr values = without_dictionary(evaluate(*expression, BatchScope(*batch), rows_of(*batch, selected), context));
     check(values->Validate());
     return values;
   });
 }
 
-ArrayPtr mask(std::string_view text, const BatchPtr& batch, const Picked& picked) {
+ArrayPtr mask(std::string_view text, const BatchPtr& batch, const Picked& selected) {
   return without_gil([&] {
     CallContext context;
-    RowSelection rows = rows_of(*batch, picked);
+    RowSelection rows = rows_of(*batch, selected);
     BoolWriter passing(rows.count);
     evaluate_mask(*bound(bind_condition, text, *batch, context), BatchScope(*batch), rows, passing.words(), context);
     return passing.finish();

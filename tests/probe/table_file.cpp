@@ -89,7 +89,7 @@ struct Part {
   SegmentPtr segment;
   int64_t first;
   int64_t count;
-  std::vector<uint16_t> picked;
+  std::vector<uint16_t> selected;
 };
 
 /// Returns the live rows among the stored positions that `wanted` lists, or among all.
@@ -102,9 +102,9 @@ std::vector<Part> parts_of(const TableImage& image, const std::optional<std::vec
       Part part{segment, first, std::min(kMorselRows, segment->rows() - first)};
       for (int64_t i = 0; (deleted || wanted) && i < part.count; ++i) {
         if (deleted && get_bit(deleted, first + i)) continue;
-        if (!wanted || std::ranges::binary_search(*wanted, position + first + i)) part.picked.push_back(i);
+        if (!wanted || std::ranges::binary_search(*wanted, position + first + i)) part.selected.push_back(i);
       }
-      if (deleted || wanted) part.count = std::ssize(part.picked);
+      if (deleted || wanted) part.count = std::ssize(part.selected);
       parts.push_back(std::move(part));
     }
     position += segment->rows();
@@ -123,7 +123,8 @@ BatchPtr read_parts(const TableSchema& schema, std::span<const int> columns, std
   std::vector<int64_t> counts;
   for (const Part& part : parts) counts.push_back(part.count);
   auto open_part = [&](size_t i) {
-    const RowSelection rows{parts[i].first, parts[i].count, parts[i].picked.empty() ? nullptr : parts[i].picked.data()};
+    const RowSelection rows{parts[i].first, parts[i].count,
+                            parts[i].selected.empty() ? nullptr : parts[i].selected.data()};
     std::vector<ChunkRows> chunks;
     for (int column : columns) chunks.push_back({parts[i].segment->chunk(column), rows});
     return chunks;

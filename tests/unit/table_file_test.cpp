@@ -70,16 +70,16 @@ TEST_CASE_FIXTURE(TableFile, "an image shares what is unchanged, and outlives ev
 }
 
 TEST_CASE_FIXTURE(TableFile, "staged groups are seen by their writer alone until they are published") {
-  StagedChange change(write(numbers("[1]")), Sync::no, context);
+  StreamingChange change(write(numbers("[1]")), Sync::no, context);
   change.add({{{{}, numbers("[2, 3]")}}});
   const ImagePtr staged = change.unpublished();
   CHECK(staged->segments.at(1)->find(RowId{3}) == 1);
   CHECK(open_table_file(path)->header.live_rows == 1);
 
-  publish(staged, {.flags = kLogFoldedFlag}, Sync::no, context);
+  publish(staged, {.flags = kLogCompactedFlag}, Sync::no, context);
   const ImagePtr published = open_table_file(path);
   CHECK(published->header.live_rows == 3);
-  CHECK(published->header.flags == kLogFoldedFlag);
+  CHECK(published->header.flags == kLogCompactedFlag);
   CHECK(publish(published, {.flags = 0}, Sync::no, context)->stamp.size == published->stamp.size);
   CHECK(open_table_file(path)->header.flags == 0);
 }

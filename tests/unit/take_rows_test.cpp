@@ -51,9 +51,9 @@ TEST_CASE("rows are taken as Arrow's kernel takes them") {
       for (uint32_t& row : rows) row = count > 65 && chance() % 9 == 0 ? kNoRow : chance() % 500;
       check_taken(*take_rows(*array, rows, context), *array, rows);
     }
-    const uint16_t picked[] = {0, 2, 399};
-    check_taken(*take_rows(*array, RowSelection{100, 3, picked}), *array, {100, 102, 499});
-    CHECK_THROWS_WITH(take_rows(*array, RowSelection{101, 3, picked}), "Cannot take row 500 of 500");
+    const uint16_t selected[] = {0, 2, 399};
+    check_taken(*take_rows(*array, RowSelection{100, 3, selected}), *array, {100, 102, 499});
+    CHECK_THROWS_WITH(take_rows(*array, RowSelection{101, 3, selected}), "Cannot take row 500 of 500");
     const std::vector<uint32_t> only_nulls(3, kNoRow);
     CHECK(take_rows(*array->Slice(0, 0), only_nulls)->null_count() == 3);
   }

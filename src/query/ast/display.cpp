@@ -13,9 +13,9 @@ void append_display_text(std::string& text, const SqlExpr& expr) {
   expr.visit(Overloaded{
       [&](const Column& column) { text += column.name.text(); },
       [&](const Literal& literal) { text += debug_text(literal.value); },
-      [&](const BinaryOp& run) {
-        append_display_text(text, *run.first);
-        for (const auto& [op, operand] : run.rest) append_display_text(text += {' ', sign_of(op), ' '}, *operand);
+      [&](const BinaryOp& chain) {
+        append_display_text(text, *chain.first);
+        for (const auto& [op, operand] : chain.rest) append_display_text(text += {' ', sign_of(op), ' '}, *operand);
       },
       [&](const Function& call) {
         text += ascii_upper(call.name) + '(';

@@ -17,7 +17,7 @@ struct SqlExpr;
 struct SelectStatement;
 using ExprPtr = Node<SqlExpr>;
 
-/// Is an ExprPtr that is null when the expression was not written.
+/// An ExprPtr that is null when the expression was not written.
 struct OptionalExpr : ExprPtr {
   using ExprPtr::ExprPtr;
   OptionalExpr(ExprPtr expr) : ExprPtr(std::move(expr)) {}
@@ -28,7 +28,7 @@ struct Name {
   std::string table;  // Empty without a qualifier.
   std::string column;
 
-  /// Returns the name for people: t.price.
+  /// Returns the name as messages show it: t.price.
   std::string text() const { return table.empty() ? column : table + '.' + column; }
   bool operator==(const Name&) const = default;
 };
@@ -46,7 +46,7 @@ constexpr Precedence precedence_of(BinaryOperator op) {
   return op <= BinaryOperator::Sub ? Precedence::Sum : Precedence::Product;
 }
 
-/// Is one item of ORDER BY: an expression (a Column for a name, a Function for COUNT(*)) or a position.
+/// One item of ORDER BY: an expression (a Column for a name, a Function for COUNT(*)) or a position.
 struct OrderByClause {
   OptionalExpr expr;      // Null for a position.
   uint64_t position = 0;  // Counts the select items from 1; as written, so it may be 0.
@@ -102,8 +102,8 @@ struct Operation {
   SQL_FIELDS(Operation, op, operand)
 };
 
-/// Is a run of operators of one precedence, applied from the left: a OR b OR c, a + b - c. A run may
-/// be very long. `rest` is never empty and has exactly one entry for a comparison.
+/// An operator chain: operators of one precedence, applied from the left, as in a OR b OR c or a + b - c. A chain is
+/// flat, so it may be very long. `rest` is never empty and has exactly one entry for a comparison.
 struct BinaryOp {
   ExprPtr first;
   std::vector<Operation> rest;
@@ -189,7 +189,7 @@ struct FtsScore {
   SQL_FIELDS(FtsScore, query)
 };
 
-/// Is a call, also of an aggregate. The name may have any letter case. COUNT(*) has no arguments, and
+/// A call of a function or an aggregate. The name may have any letter case. COUNT(*) has no arguments, and
 /// COUNT(DISTINCT x) is a call of kCountDistinct.
 struct Function {
   std::string name;
@@ -215,7 +215,7 @@ struct Paren {
   SQL_WRAPS(Paren, expr)
 };
 
-/// Is a subscript after a call: f(x)[1].
+/// A subscript after a call: f(x)[1].
 struct ArrayIndex {
   ExprPtr array, index;
   SQL_FIELDS(ArrayIndex, array, index)
@@ -240,7 +240,7 @@ struct ExplodeRename {
   SQL_FIELDS(ExplodeRename, inner, names)
 };
 
-/// Is a call with OVER. The name is in upper case.
+/// A call with OVER. The name is in upper case.
 struct Window {
   std::string name;
   std::vector<ExprPtr> args;

@@ -6,8 +6,8 @@
 //   a float                1.0, 1e20, 1e-5; null if it isn't finite
 //
 // A reader also takes fields in any order or as an array, skips unknown ones, and refuses more than
-// 127 levels. Runs of operators are written as left-leaning pairs; if a text would then be too deep,
-// its runs of AND and OR are written as balanced pairs.
+// 127 levels. Operator chains are written as left-leaning binary trees; if a text would then be too deep,
+// its chains of AND and OR are written as balanced trees.
 #pragma once
 
 #include <map>
@@ -23,10 +23,10 @@ std::string to_json(const SqlStatement&);
 /// Throws invalid_data, saying what was expected and where.
 SqlStatement statement_from_json(std::string_view);
 
-/// Returns the form of one view's query. Throws invalid_input unless it will read back from a catalog.
+/// Returns the JSON of one view's query. Throws invalid_input unless it will read back from a catalog.
 std::string serialize_select_statement_json(const SelectStatement&);
 
-/// Is the content of a database's file of views: {"views":{"name":{...}}}.
+/// The content of a database's file of views: {"views":{"name":{...}}}.
 struct ViewCatalog {
   std::map<std::string, Node<SelectStatement>> views;
   SQL_FIELDS(ViewCatalog, views)

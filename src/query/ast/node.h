@@ -1,4 +1,4 @@
-// What the syntax tree is made of.
+// The building blocks of the abstract syntax tree.
 //
 // A tree never changes once it is built, so its nodes are shared freely, also between threads. Each
 // node is a plain struct that lists its fields once; comparing, walking, JSON and debug text are
@@ -18,13 +18,13 @@ namespace quorvane::sql {
 template <class T>
 using Node = std::shared_ptr<const T>;
 
-/// Stays out of line, which keeps the stack frames of the recursive parser small.
+/// Allocates a node. It is never inlined, which keeps the stack frames of the recursive parser small.
 template <class T>
 [[gnu::noinline]] Node<T> make_node(auto&& content) {
   return std::make_shared<const T>(std::forward<decltype(content)>(content));
 }
 
-/// Is a value of exactly one of the kinds.
+/// A tagged union: a value of exactly one of the kinds.
 template <class... Kinds>
 struct OneOf {
   using Variant = std::variant<Kinds...>;
@@ -67,7 +67,7 @@ struct Overloaded : Lambdas... {
   static constexpr bool kWraps = true; \
   SQL_FIELDS(name, field)
 
-/// Gives a union of many kinds one copy of its special members, which take seconds to compile.
+/// Declares the special members of a large union out of line, because they take seconds to compile in every file.
 #define SQL_LARGE_UNION(Union)                                                                             \
   Union();                                                                                                 \
   template <class Kind>                                                                                    \

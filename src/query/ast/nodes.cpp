@@ -1,4 +1,4 @@
-// The few functions that the nodes have of their own.
+// The member functions of syntax tree nodes, and small queries on single nodes.
 #include <algorithm>
 #include <array>
 

@@ -1,4 +1,4 @@
-// The two notations in which trees are written, JSON and debug text, behind one set of strokes.
+// The two notations in which trees are written, JSON and debug text, behind one writer interface.
 //
 //              JSON                    debug text
 //   record     {"a":1,"b":2}           Name { a: 1, b: 2 }
@@ -24,7 +24,7 @@ class TreeText {
 
   std::string finish() && { return std::move(text_); }
 
-  /// Opens a record that is the kind of a union; only JSON needs to say its name beforehand.
+  /// Opens a record that is one kind of a union. Only JSON writes the kind's name before the record.
   void open_kind(std::string_view name);
   void close_kind() { put("}", ""); }
 

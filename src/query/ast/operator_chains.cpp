@@ -5,56 +5,58 @@
 namespace quorvane::sql {
 namespace {
 
-const BinaryOp* as_run_of(Precedence precedence, const ExprPtr& expr) {
-  const auto* run = expr->as<BinaryOp>();
-  return run && run->precedence() == precedence ? run : nullptr;
+const BinaryOp* as_chain_of(Precedence precedence, const ExprPtr& expr) {
+  const auto* chain = expr->as<BinaryOp>();
+  return chain && chain->precedence() == precedence ? chain : nullptr;
 }
 
-std::vector<Operation> melt_operands(const BinaryOp& run) {
-  std::vector<Operation> melted;
-  for (const auto& [op, operand] : run.rest) {
-    const BinaryOp* inner = as_run_of(run.precedence(), operand);
-    melted.push_back({op, inner ? inner->first : operand});
-    if (inner) melted.insert(melted.end(), inner->rest.begin(), inner->rest.end());
+std::vector<Operation> flatten_operands(const BinaryOp& chain) {
+  std::vector<Operation> flattened;
+  for (const auto& [op, operand] : chain.rest) {
+    const BinaryOp* inner = as_chain_of(chain.precedence(), operand);
+    flattened.push_back({op, inner ? inner->first : operand});
+    if (inner) flattened.insert(flattened.end(), inner->rest.begin(), inner->rest.end());
   }
-  return melted;
+  return flattened;
 }
 
-/// Returns the query if it is a run that can go on, having no clauses of its own.
-UnionStatement* as_open_run(SqlStatement& query) {
-  auto* run = std::get_if<UnionStatement>(&query.kind);
-  return run && run->order_by.empty() && !run->limit && !run->offset ? run : nullptr;
+/// Returns the query if it is a chain of set operations that can be extended, having no ORDER BY, LIMIT or OFFSET.
+UnionStatement* as_open_chain(SqlStatement& query) {
+  auto* chain = std::get_if<UnionStatement>(&query.kind);
+  return chain && chain->order_by.empty() && !chain->limit && !chain->offset ? chain : nullptr;
 }
 
 bool is_union_all(const SetOperation& operation) { return operation.set_op == SetOp::Union && operation.all; }
 
 }  // namespace
 
-ExprPtr make_run(BinaryOp run) {
-  const Precedence precedence = run.precedence();
-  const auto is_run = [&](const Operation& operation) { return as_run_of(precedence, operation.operand) != nullptr; };
-  if (precedence <= Precedence::And && std::ranges::any_of(run.rest, is_run)) run.rest = melt_operands(run);
-  if (const BinaryOp* head = as_run_of(precedence, run.first); head && precedence != Precedence::Comparison) {
-    run.rest.insert(run.rest.begin(), head->rest.begin(), head->rest.end());
-    run.first = ExprPtr(head->first);
+ExprPtr make_chain(BinaryOp chain) {
+  const Precedence precedence = chain.precedence();
+  const auto is_chain = [&](const Operation& operation) {
+    return as_chain_of(precedence, operation.operand) != nullptr;
+  };
+  if (precedence <= Precedence::And && std::ranges::any_of(chain.rest, is_chain)) chain.rest = flatten_operands(chain);
+  if (const BinaryOp* head = as_chain_of(precedence, chain.first); head && precedence != Precedence::Comparison) {
+    chain.rest.insert(chain.rest.begin(), head->rest.begin(), head->rest.end());
+    chain.first = ExprPtr(head->first);
   }
-  return make_expr(std::move(run));
+  return make_expr(std::move(chain));
 }
 
 ExprPtr make_binary(ExprPtr left, BinaryOperator op, ExprPtr right) {
-  BinaryOp run{std::move(left), {}};
-  run.rest.push_back({op, std::move(right)});
-  return make_run(std::move(run));
+  BinaryOp chain{std::move(left), {}};
+  chain.rest.push_back({op, std::move(right)});
+  return make_chain(std::move(chain));
 }
 
 void append_set_operation(SqlStatement& query, SetOp set_op, bool all, SqlStatement&& right) {
-  if (!as_open_run(query)) query = UnionStatement{as_select(std::move(query)), {}, {}, {}, {}};
-  UnionStatement& run = *as_open_run(query);
-  SetOperation& operation = run.rest.emplace_back(SetOperation{set_op, all, {}});
-  const UnionStatement* tail = as_open_run(right);
+  if (!as_open_chain(query)) query = UnionStatement{as_select(std::move(query)), {}, {}, {}, {}};
+  UnionStatement& chain = *as_open_chain(query);
+  SetOperation& operation = chain.rest.emplace_back(SetOperation{set_op, all, {}});
+  const UnionStatement* tail = as_open_chain(right);
   if (tail && is_union_all(operation) && std::ranges::all_of(tail->rest, is_union_all)) {
     operation.operand = tail->first;
-    run.rest.insert(run.rest.end(), tail->rest.begin(), tail->rest.end());
+    chain.rest.insert(chain.rest.end(), tail->rest.begin(), tail->rest.end());
   } else {
     operation.operand = as_select(std::move(right));
   }

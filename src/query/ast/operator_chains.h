@@ -1,13 +1,13 @@
-// Joining operands into runs. Whoever builds trees joins them here, so that one meaning has one shape.
+// Builds flat operator chains. All code that builds trees joins operands here, so that one meaning has one shape.
 #pragma once
 
 #include "query/ast/statement.h"
 
 namespace quorvane::sql {
 
-/// Makes the node of a run. An operand that is a run of the same precedence is melted into it, where
-/// that keeps the meaning: in the first place, and anywhere for AND and OR.
-ExprPtr make_run(BinaryOp);
+/// Makes the node of a chain. An operand that is a chain of the same precedence is flattened into it where that
+/// keeps the meaning: as the first operand, and anywhere for AND and OR.
+ExprPtr make_chain(BinaryOp);
 
 ExprPtr make_binary(ExprPtr left, BinaryOperator, ExprPtr right);
 

@@ -26,7 +26,7 @@ std::string expr_display_text(const SqlExpr&);
 /// Returns the name of an aggregate item without its alias: COUNT(*), SUM(t.x), COUNT(DISTINCT x), COUNT(1).
 std::string aggregate_display_text(const Aggregate&);
 
-/// Returns a literal as it stands in such a name: 1, 2.5, 'text', null.
+/// Returns a literal as it appears in such a name: 1, 2.5, 'text', null.
 std::string aggregate_literal_text(const Value&);
 
 }  // namespace quorvane::sql

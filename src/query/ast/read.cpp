@@ -17,7 +17,7 @@ using Element = simdjson::dom::element;
 using JsonArray = simdjson::dom::array;
 using JsonObject = simdjson::dom::object;
 
-/// Is one operation of a run.
+/// One operation of a chain, as it is stored.
 struct StoredBinaryOp {
   ExprPtr left;
   BinaryOperator op = BinaryOperator::Eq;
@@ -25,7 +25,7 @@ struct StoredBinaryOp {
   SQL_FIELDS(BinaryOp, left, op, right)
 };
 
-/// Is one operation of a run.
+/// One set operation of a chain, as it is stored.
 struct StoredUnion {
   SqlStatement left, right;
   bool all = false;
@@ -35,7 +35,7 @@ struct StoredUnion {
   SQL_FIELDS(UnionStatement, left, right, all, set_op, order_by, limit, offset)
 };
 
-/// Is a kind of a union or an enumeration: "Name", or {"Name":content}.
+/// A kind of a union or an enumerator: "Name", or {"Name":content}.
 struct Tagged {
   std::string_view name;
   std::optional<Element> content;
@@ -88,7 +88,7 @@ class TreeReader {
     if (!tagged.is_unit()) fail(concat("no content for ", tagged.name));
   }
 
-  /// Returns the number below `count` that has the name.
+  /// Returns the index, below `count`, of the kind with this name.
   size_t find_kind(std::string_view name, size_t count, FunctionRef<std::string_view(size_t)> name_of) const {
     for (size_t index = 0; index < count; ++index) {
       if (name_of(index) == name) return index;
@@ -234,16 +234,16 @@ class TreeReader {
     }
   }
 
-  void read(Element element, BinaryOp& run) {
+  void read(Element element, BinaryOp& chain) {
     auto [left, op, right] = read_as<StoredBinaryOp>(element);
-    run = *make_binary(left, op, right)->as<BinaryOp>();
+    chain = *make_binary(left, op, right)->as<BinaryOp>();
   }
 
-  void read(Element element, UnionStatement& run) {
+  void read(Element element, UnionStatement& chain) {
     auto [query, right, all, set_op, order_by, limit, offset] = read_as<StoredUnion>(element);
     append_set_operation(query, set_op, all, std::move(right));
     auto& joined = std::get<UnionStatement>(query.kind);
-    run = {joined.first, std::move(joined.rest), std::move(order_by), limit, offset};
+    chain = {joined.first, std::move(joined.rest), std::move(order_by), limit, offset};
   }
 
   template <class T>
@@ -285,7 +285,7 @@ class TreeReader {
   std::vector<std::string_view> path_;  // The kinds and fields around what is being read.
 };
 
-/// Counts the objects around a view in its catalog.
+/// The number of JSON objects that enclose a view in its catalog.
 constexpr size_t kDepthAroundView = 2;
 
 }  // namespace
@@ -302,7 +302,7 @@ std::string serialize_select_statement_json(const SelectStatement& select) {
   try {
     if (TreeReader().read_text<SelectStatement>(text) == select) return text;
   } catch (const Error&) {
-    // Is reported below, since the reader's message would speak of a text that the user never saw.
+    // The failure is reported below, since the reader's message would refer to a text that the user never saw.
   }
   throw Error{ErrorKind::invalid_input,
               "The query cannot be stored: it holds a value that has no stored form, such as an infinite number"};

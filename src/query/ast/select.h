@@ -12,7 +12,7 @@ using Alias = std::optional<std::string>;
 /// Holds settings in written order: the name in lower case, the value as text.
 using Options = std::vector<std::pair<std::string, std::string>>;
 
-/// Is * or t.*.
+/// The select item * or t.*.
 struct All {
   std::string table;  // Empty for *.
   SQL_WRAPS(All, table)
@@ -28,7 +28,7 @@ struct AllReplace {
   SQL_WRAPS(AllReplace, replacements)
 };
 
-/// Is COLUMNS('regular expression').
+/// The select item COLUMNS('regular expression').
 struct Columns {
   std::string pattern;
   SQL_WRAPS(Columns, pattern)
@@ -48,7 +48,7 @@ std::string_view aggregate_name(AggregateFunction);
 /// Returns the aggregate that has the name, in any letter case.
 std::optional<AggregateFunction> find_aggregate(std::string_view name);
 
-/// Is an item that is one aggregate of *, a column or a literal. Of anything else it is an Expression.
+/// A select item that is one aggregate of *, a column or a literal. An aggregate of anything else is an Expression.
 struct Aggregate {
   AggregateFunction func = AggregateFunction::Count;
   OptionalExpr argument;  // A Column or a Literal; null for *.
@@ -60,14 +60,14 @@ struct Aggregate {
 /// Returns the item for a call such as SUM(x) or COUNT(*), or nothing for any other expression.
 std::optional<Aggregate> as_plain_aggregate(const SqlExpr&);
 
-/// Is any other item. It may hold window calls too: a + SUM(x) OVER ().
+/// Any other select item. It may hold window calls too: a + SUM(x) OVER ().
 struct Expression {
   ExprPtr expr;
   Alias alias;
   SQL_FIELDS(Expression, expr, alias)
 };
 
-/// Is an item that goes by the name of its first window call. `expr` is the whole item: a Window, or
+/// A select item that is named after its first window call. `expr` is the whole item: a Window, or
 /// an expression with at least one in it.
 struct WindowFunction {
   ExprPtr expr;
@@ -85,7 +85,7 @@ struct NamedTable {
   SQL_FIELDS(Table, table, alias)
 };
 
-/// Is a derived table.
+/// A derived table.
 struct Subquery {
   Node<SqlStatement> stmt;  // A SelectStatement or a UnionStatement.
   std::string alias;
@@ -129,7 +129,7 @@ struct LateralPosExplode {
   SQL_FIELDS(LateralPosExplode, expr, table_alias, position_alias, column_alias, outer)
 };
 
-/// Is a lateral view of STACK, JSON_TUPLE or INLINE.
+/// A lateral view of STACK, JSON_TUPLE or INLINE.
 struct LateralStack {
   uint64_t rows = 0;
   std::vector<ExprPtr> values;  // Row after row. A stored tree may have the wrong number.
@@ -178,7 +178,7 @@ struct SetOperation {
   SQL_FIELDS(SetOperation, set_op, all, operand)
 };
 
-/// Is a run of set operations, all of one precedence and applied from the left. A run may be very
+/// A chain of set operations, all of one precedence and applied from the left. A chain may be very
 /// long; `rest` is never empty. Order, limit and offset are those of the combined rows.
 struct UnionStatement {
   Node<SelectStatement> first;

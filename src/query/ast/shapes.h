@@ -21,7 +21,7 @@ concept RecordShape = requires {
   T::kFieldNames;
 };
 
-/// Is a record that is written as its only field.
+/// A record that is written as its only field.
 template <class T>
 concept WrapperShape = requires {
   T::kWraps;
@@ -46,7 +46,7 @@ concept ListShape = kIsInstance<T, std::vector>;
 template <class T>
 concept PairShape = kIsInstance<T, std::pair>;
 
-/// Calls the function for everything that stands directly in a record, union, optional, list or pair.
+/// Calls the function for each direct child of a record, union, optional, list or pair.
 template <class T>
 void for_each_child(T& parent, auto&& function) {
   using Plain = std::remove_const_t<T>;

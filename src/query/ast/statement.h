@@ -11,8 +11,8 @@ namespace quorvane::sql {
 /// Holds the rows of VALUES, all cells in one vector. Rows may differ in length.
 struct ValueRows {
   std::vector<Value> cells;        // NULL where DEFAULT stands.
-  std::vector<uint32_t> row_ends;  // For each row, the place in `cells` behind its last cell.
-  std::vector<uint32_t> defaults;  // The places in `cells` where DEFAULT stands, ascending.
+  std::vector<uint32_t> row_ends;  // For each row, the index in `cells` just past its last cell.
+  std::vector<uint32_t> defaults;  // The indexes in `cells` where DEFAULT stands, ascending.
 
   size_t size() const { return row_ends.size(); }
   std::span<const Value> row(size_t row) const;
@@ -76,7 +76,7 @@ struct DropIndex {
   SQL_FIELDS(DropIndex, name, table, if_exists)
 };
 
-/// Has for DEFAULT VALUES an empty list of columns and one empty row.
+/// INSERT with VALUES. DEFAULT VALUES has an empty list of columns and one empty row.
 struct Insert {
   std::string table;
   std::optional<std::vector<std::string>> columns;
@@ -107,7 +107,7 @@ struct InsertOverwrite {
   SQL_FIELDS(InsertOverwrite, table, partition, query)
 };
 
-/// Is FROM source INSERT OVERWRITE ... INSERT OVERWRITE ...
+/// FROM source INSERT OVERWRITE ... INSERT OVERWRITE ...
 struct HiveMultiInsert {
   std::vector<Node<SqlStatement>> inserts;  // Each an InsertOverwrite whose SELECT reads the source.
   SQL_FIELDS(HiveMultiInsert, inserts)
@@ -140,7 +140,8 @@ struct Update {
   SQL_FIELDS(Update, table, assignments, where_clause)
 };
 
-/// Is one name of a WITH list. The next name of the list is its `main`; both may be of any kind.
+/// One common table expression of a WITH list. The rest of the list is its `main`. `body` and `main` may be
+/// statements of any kind.
 struct Cte {
   std::string name;
   std::vector<std::string> column_aliases;
@@ -183,7 +184,7 @@ struct AnalyzeTable {
   SQL_FIELDS(AnalyzeTable, table)
 };
 
-/// Is a COPY TO of Parquet without options.
+/// COPY TO a Parquet file, without options.
 struct CopyToParquet {
   std::string table;
   std::string file_path;
@@ -198,7 +199,7 @@ struct CopyExport {
   SQL_FIELDS(CopyExport, table, file_path, format, options)
 };
 
-/// Is a COPY FROM of Parquet without options.
+/// COPY FROM a Parquet file, without options.
 struct CopyFromParquet {
   std::string table;
   std::string file_path;
@@ -282,7 +283,7 @@ struct ShowFtsIndexes {
   SQL_FIELDS(ShowFtsIndexes)
 };
 
-/// Is a statement of any kind. EXPLAIN shows `kind.index()`, so new kinds go to the end.
+/// A statement of any kind. EXPLAIN shows `kind.index()`, so new kinds go to the end.
 struct SqlStatement
     : OneOf<SelectStatement, UnionStatement, CreateView, DropView, CreateTable, DropTable, AlterTable, TruncateTable,
             CreateIndex, DropIndex, Insert, InsertOnConflict, InsertSelect, InsertOverwrite, HiveMultiInsert,

@@ -38,8 +38,8 @@ std::optional<std::string_view> between(std::string_view open, std::string_view 
   return text.substr(open.size(), text.size() - open.size() - close.size());
 }
 
-// There are three ways to store an expression as text. Each has a function that reads any text, and
-// takes for a name what it cannot read as anything else.
+// There are three ways to store an expression as text. Each has a reader that accepts any text, and
+// treats it as a column name if it cannot be anything else.
 
 using TextReader = ExprPtr (*)(std::string_view);
 
@@ -115,7 +115,7 @@ std::string stored_window_argument(const SqlExpr& argument) {
 
 /// Tells whether the item begins with this call of an aggregate, whose argument is then stored as an aggregate's.
 bool begins_with_aggregate(const SqlExpr& item, const Window& call) {
-  if (const auto* run = item.as<BinaryOp>()) return begins_with_aggregate(*run->first, call);
+  if (const auto* chain = item.as<BinaryOp>()) return begins_with_aggregate(*chain->first, call);
   return item.as<Window>() == &call && find_aggregate(call.name);
 }
 

@@ -1,5 +1,5 @@
-// The nodes whose fields in JSON and debug text are not those that they have in memory. Mostly, one
-// stored text stands for what memory keeps apart: a name, a literal, a position, an aggregate. A name
+// The stored forms of the nodes whose fields in JSON and debug text differ from those in memory. Typically, one
+// stored string stands for things that memory keeps apart: a name, a literal, a position, an aggregate. A name
 // that would read as one of the others, or as two names, is stored in double quotes.
 #pragma once
 
@@ -48,7 +48,7 @@ struct StoredWindowFunction {
 StoredWindowFunction to_stored(const WindowFunction&);
 WindowFunction from_stored(StoredWindowFunction&&);
 
-/// Is a last field that is left out when it is absent, so that texts without it and their hashes stay valid.
+/// A last field that is left out when it is absent, so that texts without it and their hashes stay valid.
 struct AddedField {
   std::optional<std::string> value;
 };
@@ -89,7 +89,7 @@ constexpr auto names_of(JoinType) { return std::array{"Inner", "Left", "Right", 
 constexpr auto names_of(SetOp) { return std::array{"Union", "Intersect", "Except"}; }
 constexpr auto names_of(DefaultFunctionKind) { return std::array{"CurrentDate", "CurrentTimestamp", "UnixTimestamp"}; }
 
-/// Is the name of a node as the kind of a union.
+/// The name of a node when it is a kind of a union.
 template <class Kind>
 inline constexpr std::string_view kKindName = Kind::kName;
 template <>
@@ -109,7 +109,7 @@ inline constexpr size_t kMaxJsonDepth = 127;
 /// Returns how deeply the arrays and objects of a JSON text are nested.
 size_t json_depth(std::string_view);
 
-/// Returns the JSON of a query that will stand within so many arrays and objects.
+/// Returns the JSON of a query that will be nested within `depth_around` arrays and objects.
 std::string to_json(const SelectStatement&, size_t depth_around);
 
 }  // namespace quorvane::sql

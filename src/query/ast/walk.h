@@ -1,4 +1,4 @@
-// Looking through a tree and comparing trees. Walks go in the order of the fields, parents first.
+// Traversal and comparison of syntax trees. Traversal is pre-order, in the order of the fields.
 #pragma once
 
 #include <optional>
@@ -10,33 +10,33 @@
 
 namespace quorvane::sql {
 
-/// Tells a walk whether to look inside the expression that it has just shown.
+/// Tells a walk whether to descend into the expression that it has just visited.
 enum class Walk { inside, past };
 
 using ExprVisitor = FunctionRef<Walk(const SqlExpr&)>;
 
-/// Shows every SqlExpr of the tree. The inside of a subquery is the expressions of its statement.
+/// Visits every SqlExpr of the tree. The children of a subquery are the expressions of its statement.
 void for_each_expr(const SqlExpr&, ExprVisitor);
 void for_each_expr(const SelectStatement&, ExprVisitor);
 void for_each_expr(const SqlStatement&, ExprVisitor);
 
-/// Shows every name of a column wherever it stands (x LIKE, PARTITION BY x), subqueries included.
+/// Visits every column name wherever it stands (x LIKE, PARTITION BY x), subqueries included.
 void for_each_name(const SqlExpr&, FunctionRef<void(const Name&)>);
 
-/// Shows every source of FROM and JOIN, those of subqueries and inner statements included.
+/// Visits every source of FROM and JOIN, those of subqueries and inner statements included.
 void for_each_from_item(const SelectStatement&, FunctionRef<void(const FromItem&)>);
 void for_each_from_item(const SqlStatement&, FunctionRef<void(const FromItem&)>);
 
-/// Returns the query with every source, at any depth, for which `replacement` gives another. What it
-/// gives is not looked into.
+/// Returns a copy of the query in which every source, at any depth, is replaced by what `replacement` returns for it,
+/// if anything. Replacements are not traversed.
 SelectStatement replace_from_items(const SelectStatement&,
                                    FunctionRef<std::optional<FromItem>(const FromItem&)> replacement);
 
 /// Returns the window calls of the expression from left to right, without those of its subqueries.
 std::vector<const Window*> window_calls(const SqlExpr&);
 
-/// Returns, sorted, every name that may be a column which the query reads, without qualifiers; the
-/// reader drops what its table doesn't have. Returns nothing if a star asks for all, or if there is none.
+/// Returns the unqualified names of all columns that the query may read, sorted; the caller drops those that its
+/// table doesn't have. Returns nothing if a star asks for all columns, or if the query names none.
 std::optional<std::vector<std::string>> collect_select_columns(const SelectStatement&);
 
 /// Appends the columns that the expression may read, in the order of the walk and with repetitions.
@@ -47,7 +47,7 @@ bool operator==(const SqlExpr&, const SqlExpr&);
 bool operator==(const SelectStatement&, const SelectStatement&);
 bool operator==(const SqlStatement&, const SqlStatement&);
 
-/// Compares like ==, but looks through parentheses and ignores the letter case of function names.
+/// Compares like ==, but ignores parentheses and the letter case of function names.
 bool equivalent(const SqlExpr&, const SqlExpr&);
 
 }  // namespace quorvane::sql

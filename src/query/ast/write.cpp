@@ -10,11 +10,11 @@
 namespace quorvane::sql {
 namespace {
 
-enum class Runs { left_leaning, balanced };
+enum class ChainShape { left_leaning, balanced };
 
 class TreeWriter {
  public:
-  TreeWriter(Notation notation, Runs runs) : out_(notation), runs_(runs) {}
+  TreeWriter(Notation notation, ChainShape chain_shape) : out_(notation), chain_shape_(chain_shape) {}
 
   std::string text_of(const auto& tree) && {
     write(tree);
@@ -107,22 +107,25 @@ class TreeWriter {
     }
   }
 
-  void write_kind(const All& all) { all.table.empty() ? out_.unit(All::kName) : write_tagged(All::kName, all.table); }
+  void write_kind(const All& all) {
+    if (all.table.empty()) return out_.unit(All::kName);
+    write_tagged(All::kName, all.table);
+  }
 
   void write_kind(const SelectStatement& select) { write_tagged(kKindName<SelectStatement>, select); }
 
-  // A run of n operations is n pairs inside one another: all are opened first, so that a loop will do.
+  // A chain of n operations is stored as n nested pairs. All are opened first, so that no recursion is needed.
 
-  void write_kind(const UnionStatement& run) {
-    for (size_t count = 0; count < run.rest.size(); ++count) {
+  void write_kind(const UnionStatement& chain) {
+    for (size_t count = 0; count < chain.rest.size(); ++count) {
       out_.open_tag(kKindName<UnionStatement>);
       out_.open_record(UnionStatement::kName);
       out_.field("left");
     }
-    write_kind(*run.first);
+    write_kind(*chain.first);
     const UnionStatement without_clauses;
-    for (const SetOperation& operation : run.rest) {
-      const UnionStatement& clauses = &operation == &run.rest.back() ? run : without_clauses;
+    for (const SetOperation& operation : chain.rest) {
+      const UnionStatement& clauses = &operation == &chain.rest.back() ? chain : without_clauses;
       out_.separator();
       out_.field("right");
       write_kind(*operation.operand);
@@ -136,11 +139,12 @@ class TreeWriter {
     }
   }
 
-  void write_kind(const BinaryOp& run) {
-    if (runs_ == Runs::balanced && run.precedence() <= Precedence::And) return write_balanced(*run.first, run.rest);
-    for (size_t count = 0; count < run.rest.size(); ++count) open_operation();
-    write(*run.first);
-    for (const auto& [op, operand] : run.rest) close_operation(op, *operand, {});
+  void write_kind(const BinaryOp& chain) {
+    if (chain_shape_ == ChainShape::balanced && chain.precedence() <= Precedence::And)
+      return write_balanced(*chain.first, chain.rest);
+    for (size_t count = 0; count < chain.rest.size(); ++count) open_operation();
+    write(*chain.first);
+    for (const auto& [op, operand] : chain.rest) close_operation(op, *operand, {});
   }
 
   void write_balanced(const SqlExpr& first, std::span<const Operation> rest) {
@@ -167,15 +171,17 @@ class TreeWriter {
   }
 
   TreeText out_;
-  Runs runs_;
+  ChainShape chain_shape_;
 };
 
-std::string as_debug_text(const auto& tree) { return TreeWriter(Notation::debug, Runs::left_leaning).text_of(tree); }
+std::string as_debug_text(const auto& tree) {
+  return TreeWriter(Notation::debug, ChainShape::left_leaning).text_of(tree);
+}
 
 std::string as_json(const auto& tree, size_t depth_around) {
-  std::string text = TreeWriter(Notation::json, Runs::left_leaning).text_of(tree);
+  std::string text = TreeWriter(Notation::json, ChainShape::left_leaning).text_of(tree);
   if (depth_around + json_depth(text) <= kMaxJsonDepth) return text;
-  return TreeWriter(Notation::json, Runs::balanced).text_of(tree);
+  return TreeWriter(Notation::json, ChainShape::balanced).text_of(tree);
 }
 
 }  // namespace

@@ -119,7 +119,7 @@ void SelectBinder::bind_having(const sql::ExprPtr& having) {
   if (!having) return;
   if (!select_->grouping)
     throw Error{ErrorKind::invalid_input, "HAVING needs GROUP BY or an aggregate; use WHERE to filter rows"};
-  select_->grouping->having = conjuncts(bind_condition(*having, {}, around(Clause::having), context()));
+  select_->grouping->having = conjuncts(bind_condition(*having, {}, hooks_for(Clause::having), context()));
 }
 
 void SelectBinder::bind_aggregate_item(const sql::Aggregate& item) {
@@ -153,7 +153,7 @@ Slot SelectBinder::bind_aggregate(const sql::Function& call, AggregateStyle styl
                 "COUNT(DISTINCT) takes one argument: count the rows of a SELECT DISTINCT instead"};
 
   aggregate.column = bind_aggregated_value(*call.args.front());
-  if (BoundPtr text = concatenates ? where_text_is_asked(slots().reading(aggregate.column)) : nullptr)
+  if (BoundPtr text = concatenates ? try_convert_to_text(slots().reading(aggregate.column)) : nullptr)
     aggregate.column = slots().computing(text);
   if (call.args.size() > 1 && concatenates)
     aggregate.separator = separator_of(*bind_value(*call.args[1], Clause::rows));
@@ -191,7 +191,8 @@ Slot SelectBinder::add_aggregate(const Aggregate& call) {
   return aggregates.emplace_back(call, result).result;
 }
 
-/// Returns what a column of the sources shows where rows may be groups: a key itself, any other its first row.
+/// Returns the slot that holds a source column after grouping: a key is itself, any other column the group's first
+/// value.
 Slot SelectBinder::per_group(Slot slot) {
   if (!select_->grouping || std::ranges::count(select_->grouping->keys, slot)) return slot;
   return add_aggregate({AggregateKind::first, slot});

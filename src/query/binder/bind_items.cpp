@@ -112,7 +112,8 @@ void SelectBinder::bind_star(std::string_view qualifier, bool lone, FunctionRef<
   }
 }
 
-/// Adds a column under its own name, or under its label if that is taken; a second time only where positions count.
+/// Adds a column under its own name, or with its label if the name is taken. A repeated column is shown again only
+/// where columns go by position.
 void SelectBinder::list_column(SourceColumn column, std::string name, bool counts_if_repeated) {
   bool repeated = columns_by_ != ColumnsBy::position && std::ranges::count(items_, column, &Item::listed);
   if (repeated && !counts_if_repeated) return;
@@ -121,7 +122,7 @@ void SelectBinder::list_column(SourceColumn column, std::string name, bool count
   items_.push_back({{std::move(name), per_group(column.use())}, !repeated, column});
 }
 
-/// Leaves an item with window calls for later, since they may name the items behind it.
+/// Leaves an item with window calls for later, since they may name the items after it.
 void SelectBinder::add_computed_item(const sql::SqlExpr& expr, const sql::Alias& alias, std::string unnamed) {
   Slot slot = sql::window_calls(expr).empty() ? bind_slot(expr, Clause::item) : kUnbound;
   items_.push_back({{alias.value_or(std::move(unnamed)), slot, alias.has_value()}, true, {}, &expr});

@@ -13,7 +13,7 @@ using Operands = std::pair<const sql::SqlExpr*, const sql::SqlExpr*>;
 constexpr JoinKind kKindOfJoinType[] = {JoinKind::inner, JoinKind::left, JoinKind::right, JoinKind::full,
                                         JoinKind::inner, JoinKind::semi, JoinKind::anti};
 
-/// Appends the operands of the equalities whose AND the condition is, among other things.
+/// Appends the operands of each conjunct that is an equality.
 void list_equalities(const sql::SqlExpr& condition, std::vector<Operands>& equalities) {
   auto* run = sql::without_parens(condition).as<sql::BinaryOp>();
   if (!run) return;
@@ -26,7 +26,7 @@ void list_equalities(const sql::SqlExpr& condition, std::vector<Operands>& equal
 
 enum class Side { none, either, left, right };
 
-/// Returns the side of the last join that the names of an operand speak for.
+/// Returns the side of the last join that the names of an operand refer to.
 Side side_of(const sql::SqlExpr& operand, const SourceColumns& columns) {
   const NamedSource& right = columns.sources().back();
   Side side = Side::none;
@@ -77,7 +77,7 @@ Conditions SelectBinder::bind_on(const sql::SqlExpr& on) {
   std::vector<const sql::SqlExpr*> right_operands;
   for (const Operands& equality : equalities) right_operands.push_back(operand_of_right_side(equality, columns_));
 
-  ExprBindHooks over_pairs = around(Clause::rows);
+  ExprBindHooks over_pairs = hooks_for(Clause::rows);
   over_pairs.outside = [&](const sql::SqlExpr& expr) {
     if (std::ranges::count(right_operands, &expr)) return bind_value(expr, Clause::right_operand);
     return bind_outside(expr, Clause::rows);

@@ -29,7 +29,7 @@ void require_same_width(const std::vector<TypePtr>& left, const std::vector<Type
     throw Error{ErrorKind::invalid_data, "Set operation requires same number of columns"};
 }
 
-/// Makes floats of integers beside floats, and gives a NULL column its partner's type.
+/// Widens integers beside floats, and gives a NULL column the other side's type.
 TypePtr type_for_both(const TypePtr& left, const TypePtr& right, size_t column) {
   if (left->Equals(right) || right->id() == arrow::Type::NA) return left;
   if (left->id() == arrow::Type::NA) return right;
@@ -47,7 +47,7 @@ Slots converted_output(const BoundSelect& select, const std::vector<TypePtr>& ty
   return columns;
 }
 
-/// Is a run of set operations with the types of its result.
+/// A chain of set operations with the types of its result.
 struct Branches {
   SetOperations operations;
   std::vector<TypePtr> types = {};
@@ -62,13 +62,13 @@ struct Branches {
 };
 
 Branches bind_branches(const sql::SelectStatement& first, std::span<const sql::SetOperation> rest,
-                       const BindContext& surroundings) {
-  SlotTable& slots = *surroundings.slots;
-  Branches bound{{{{.select = bind_select(first, surroundings, ColumnsBy::position)}}}};
+                       const BindContext& bind_context) {
+  SlotTable& slots = *bind_context.slots;
+  Branches bound{{{{.select = bind_select(first, bind_context, ColumnsBy::position)}}}};
   std::vector<SetBranch>& branches = bound.operations.branches;
   bound.types = branch_types(*branches.front().select, slots);
   for (const sql::SetOperation& next : rest) {
-    SelectPtr select = bind_select(*next.operand, surroundings, ColumnsBy::position);
+    SelectPtr select = bind_select(*next.operand, bind_context, ColumnsBy::position);
     const std::vector<TypePtr> own = branch_types(*select, slots);
     require_same_width(bound.types, own);
     for (size_t i = 0; i < own.size(); ++i) bound.types[i] = type_for_both(bound.types[i], own[i], i);
@@ -79,10 +79,10 @@ Branches bind_branches(const sql::SelectStatement& first, std::span<const sql::S
   return bound;
 }
 
-std::shared_ptr<BoundSelect> bind_union(const sql::UnionStatement& statement, const BindContext& surroundings) {
-  auto binder = std::make_unique<SelectBinder>(surroundings);
-  Branches bound = bind_branches(*statement.first, statement.rest, surroundings);
-  Slots columns = bound.add_result_slots(*surroundings.slots);
+std::shared_ptr<BoundSelect> bind_union(const sql::UnionStatement& statement, const BindContext& bind_context) {
+  auto binder = std::make_unique<SelectBinder>(bind_context);
+  Branches bound = bind_branches(*statement.first, statement.rest, bind_context);
+  Slots columns = bound.add_result_slots(*bind_context.slots);
   const std::vector<OutputColumn>& names = bound.names();
   binder->bind_combined({std::move(bound.operations), std::move(columns)}, names, statement);
   return binder->finish();
@@ -108,7 +108,7 @@ bool recurses(const sql::Cte& cte) {
               "' may name itself only in the last branch of a UNION"};
 }
 
-/// Binds the last branch of a recursive query, whose name there means the rows of the round before.
+/// Binds the last branch of a recursive query, whose name there means the rows of the previous round.
 struct RoundBinder {
   const sql::Cte& cte;
   WithPtr earlier;
@@ -146,17 +146,17 @@ struct RoundBinder {
   }
 };
 
-std::shared_ptr<BoundSelect> bind_recursion(const sql::Cte& cte, const BindContext& surroundings) {
+std::shared_ptr<BoundSelect> bind_recursion(const sql::Cte& cte, const BindContext& bind_context) {
   const auto& body = *cte.body->as<sql::UnionStatement>();
-  auto binder = std::make_unique<SelectBinder>(surroundings);
-  Branches anchor = bind_branches(*body.first, std::span(body.rest).first(body.rest.size() - 1), surroundings);
-  Slots columns = anchor.add_result_slots(*surroundings.slots);
+  auto binder = std::make_unique<SelectBinder>(bind_context);
+  Branches anchor = bind_branches(*body.first, std::span(body.rest).first(body.rest.size() - 1), bind_context);
+  Slots columns = anchor.add_result_slots(*bind_context.slots);
   std::vector<OutputColumn> names = anchor.names();
   rename_columns(names, cte);
 
   arrow::FieldVector shown;
   for (size_t i = 0; i < names.size(); ++i) shown.push_back(arrow::field(names[i].name, anchor.types[i]));
-  RoundBinder bind_round{cte, surroundings.with, surroundings.memo, anchor.types, arrow::schema(std::move(shown))};
+  RoundBinder bind_round{cte, bind_context.with, bind_context.memo, anchor.types, arrow::schema(std::move(shown))};
   bind_round(nullptr);  // Finds its errors, and takes its snapshots, before the first row.
 
   Recursion recursion{cte.name, std::move(anchor.operations), body.rest.back().all, kNoLimit, std::move(bind_round)};
@@ -167,26 +167,26 @@ std::shared_ptr<BoundSelect> bind_recursion(const sql::Cte& cte, const BindConte
 
 }  // namespace
 
-std::shared_ptr<BoundSelect> bind_query(const sql::SqlStatement& statement, const BindContext& surroundings,
+std::shared_ptr<BoundSelect> bind_query(const sql::SqlStatement& statement, const BindContext& bind_context,
                                         ColumnsBy columns_by) {
-  if (auto* select = statement.as<sql::SelectStatement>()) return bind_select(*select, surroundings, columns_by);
-  if (auto* combined = statement.as<sql::UnionStatement>()) return bind_union(*combined, surroundings);
+  if (auto* select = statement.as<sql::SelectStatement>()) return bind_select(*select, bind_context, columns_by);
+  if (auto* combined = statement.as<sql::UnionStatement>()) return bind_union(*combined, bind_context);
   const sql::Cte& cte = *statement.as<sql::Cte>();
-  BindContext inside = surroundings;
-  inside.with = enter_with(cte, surroundings.with, surroundings.context());
+  BindContext inside = bind_context;
+  inside.with = enter_with(cte, bind_context.with, bind_context.context());
   return bind_query(*cte.main, inside, columns_by);
 }
 
-SelectPtr bind_with_body(const WithQuery& query, BindContext surroundings) {
+SelectPtr bind_with_body(const WithQuery& query, BindContext bind_context) {
   const sql::Cte& cte = query.cte;
   if (!is_query(*cte.body))
     throw Error{ErrorKind::invalid_data, "CTE body must return a result set: '", cte.name, "' is no query"};
-  surroundings.with = query.earlier;
-  if (recurses(cte)) return bind_recursion(cte, surroundings);
+  bind_context.with = query.earlier;
+  if (recurses(cte)) return bind_recursion(cte, bind_context);
   // Names count the items of a list, but the columns of a lone star as it shows them anywhere.
   auto* body = cte.body->as<sql::SelectStatement>();
   bool names_items = !cte.column_aliases.empty() && body && body->columns.size() > 1;
-  auto select = bind_query(*cte.body, surroundings, names_items ? ColumnsBy::position : ColumnsBy::name);
+  auto select = bind_query(*cte.body, bind_context, names_items ? ColumnsBy::position : ColumnsBy::name);
   rename_columns(select->output, cte);
   return select;
 }

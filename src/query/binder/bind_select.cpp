@@ -29,9 +29,9 @@ std::optional<int64_t> looked_up_id(const sql::SqlExpr& condition) {
 
 }  // namespace
 
-std::shared_ptr<BoundSelect> bind_select(const sql::SelectStatement& statement, const BindContext& surroundings,
+std::shared_ptr<BoundSelect> bind_select(const sql::SelectStatement& statement, const BindContext& bind_context,
                                          ColumnsBy columns_by) {
-  auto binder = std::make_unique<SelectBinder>(surroundings);
+  auto binder = std::make_unique<SelectBinder>(bind_context);
   binder->bind(statement, columns_by);
   return binder->finish();
 }
@@ -44,8 +44,8 @@ ArrowSchemaPtr output_schema(const BoundSelect& select, const SlotTable& slots) 
   return arrow::schema(std::move(fields));
 }
 
-SelectBinder::SelectBinder(BindContext surroundings)
-    : surroundings_(std::move(surroundings)), select_(std::make_shared<BoundSelect>()) {
+SelectBinder::SelectBinder(BindContext bind_context)
+    : bind_context_(std::move(bind_context)), select_(std::make_shared<BoundSelect>()) {
   check_stack_room();
   select_->first_slot = slots().size();
 }
@@ -71,7 +71,7 @@ void SelectBinder::bind(const sql::SelectStatement& statement, ColumnsBy columns
 
 void SelectBinder::bind_matching(const TableRef& table, const sql::ExprPtr& where,
                                  std::span<const sql::ExprPtr> values) {
-  add_stored_table(surroundings_.memo->stored_table(table), {table.name, table.name});
+  add_stored_table(bind_context_.memo->stored_table(table), {table.name, table.name});
   bind_where(where);
   select_->output.push_back({std::string(kIdColumnName), select_->sources.front().columns.front()});
   for (const sql::ExprPtr& value : values) select_->output.push_back({"expr", bind_slot(*value, Clause::rows)});
@@ -99,7 +99,7 @@ std::shared_ptr<BoundSelect> SelectBinder::finish() {
 
 void SelectBinder::bind_where(const sql::ExprPtr& where) {
   if (!where) return;
-  ExprBindHooks over_sources = around(Clause::rows);
+  ExprBindHooks over_sources = hooks_for(Clause::rows);
   over_sources.over_stored_table = std::ranges::any_of(
       select_->sources, [](const BoundSource& source) { return std::holds_alternative<StoredTable>(source.rows); });
   const size_t earlier_uses = outer_uses_.size();
@@ -127,14 +127,14 @@ SortKey SelectBinder::bind_sort_key(const sql::OrderByClause& key, Clause clause
   return {slot(), key.descending, key.nulls_first.value_or(key.descending)};
 }
 
-ExprBindHooks SelectBinder::around(Clause clause, Place place) {
+ExprBindHooks SelectBinder::hooks_for(Clause clause, Place place) {
   return {.place = place,
           .outside = [this, clause](const sql::SqlExpr& expr) { return bind_outside(expr, clause); },
           .column = [this, clause](const sql::Name& name, Place at) { return bind_name(name, clause, at); }};
 }
 
 BoundPtr SelectBinder::bind_value(const sql::SqlExpr& expr, Clause clause, Place place) {
-  return bind_expression(expr, {}, around(clause, place), context());
+  return bind_expression(expr, {}, hooks_for(clause, place), context());
 }
 
 Slot SelectBinder::bind_slot(const sql::SqlExpr& expr, Clause clause, Place place) {
@@ -173,7 +173,7 @@ BoundPtr SelectBinder::bind_json_member(const sql::SqlExpr& expr, Clause clause)
   if (!call || !equals_ignoring_case(call->name, "GET_JSON_OBJECT") || call->args.size() != 2) return nullptr;
   auto* path = call->args[1]->as<sql::Literal>();
   if (!call->args[0]->is<sql::Column>() || !path || !path->value.is_string()) return nullptr;
-  BoundPtr member = bind_expression(expr, {}, {.column = around(clause).column}, context());
+  BoundPtr member = bind_expression(expr, {}, {.column = hooks_for(clause).column}, context());
   Slots inputs = columns_read(*member);
   if (inputs.empty() || !is_text(*slots()[inputs.front()].type)) return member;
   return slots().reading(slots().add({member->type(), std::move(inputs), member, nullptr, &path->value.as_bytes()}));
@@ -205,15 +205,15 @@ BoundPtr SelectBinder::find_column(const sql::Name& name, Clause clause) {
         clause == Clause::right_operand ? column_of(columns_.sources().back(), name.column) : SourceColumn{};
     return read_column(right ? right : columns_.first_named(name.column), clause);
   }
-  for (QualifierMatch coerce : kFitsFromBestToWorst)
-    if (auto found = find_qualified(name, coerce, clause)) return *found;
+  for (QualifierMatch match : kQualifierMatches)
+    if (auto found = find_qualified(name, match, clause)) return *found;
   return nullptr;
 }
 
-std::optional<BoundPtr> SelectBinder::find_qualified(const sql::Name& name, QualifierMatch coerce, Clause clause) {
-  auto outside = [&] { return surroundings_.outer ? surroundings_.outer(name, coerce) : std::nullopt; };
-  auto own = columns_.find(name, coerce);
-  if (coerce <= QualifierMatch::similar_label) return own ? read_column(*own, clause) : outside();
+std::optional<BoundPtr> SelectBinder::find_qualified(const sql::Name& name, QualifierMatch match, Clause clause) {
+  auto outside = [&] { return bind_context_.outer ? bind_context_.outer(name, match) : std::nullopt; };
+  auto own = columns_.find(name, match);
+  if (match <= QualifierMatch::similar_label) return own ? read_column(*own, clause) : outside();
   // A qualifier that is no label here means the outer query first.
   if (auto found = outside()) return found;
   return own && *own ? std::optional(read_column(*own, clause)) : std::nullopt;
@@ -229,7 +229,7 @@ BoundPtr SelectBinder::read_column(SourceColumn column, Clause clause) {
   return is_key || is_item || !sees_only_results(clause) ? slots().reading(slot) : nullptr;
 }
 
-/// Tells whether rows have been merged before the clause, so that only keys and select items have one value a row.
+/// Tells whether rows have been merged before the clause, so that only keys and select items are visible.
 bool SelectBinder::sees_only_results(Clause clause) const {
   return clause == Clause::having || (clause == Clause::sort_key && (select_->grouping || !select_->distinct.empty()));
 }

@@ -28,13 +28,13 @@ bool only_selects_and_filters(const BoundQuery& query) {
 
 void SelectBinder::bind_from(const sql::SelectStatement& statement, const TableRef* from) {
   if (from) {
-    add_stored_table(surroundings_.memo->stored_table(*from), {from->name, from->name});
+    add_stored_table(bind_context_.memo->stored_table(*from), {from->name, from->name});
   } else if (statement.from) {
     bind_source(*statement.from);
   } else if (select_->only_counts_table || !statement.joins.empty()) {
-    const Session& session = surroundings_.context().session;
+    const Session& session = bind_context_.context().session;
     TableRef current = session.current_table().value_or(TableRef{session.current_database(), "default"});
-    add_stored_table(surroundings_.memo->stored_table(current), {current.name, current.name});
+    add_stored_table(bind_context_.memo->stored_table(current), {current.name, current.name});
   } else {
     static const ArrowSchemaPtr schema = arrow::schema({arrow::field("_dummy", arrow::int64())});
     FixedWriter<int64_t> zero(arrow::int64(), 1);
@@ -49,7 +49,7 @@ void SelectBinder::bind_source(const sql::FromItem& item) {
   if (auto* table = item.as<sql::NamedTable>()) return bind_named_table(*table);
   if (auto* derived = item.as<sql::Subquery>()) {
     if (!is_query(*derived->stmt)) throw Error{ErrorKind::invalid_input, "Subquery must be SELECT or set operation"};
-    return add_derived_table(bind_query(*derived->stmt, surroundings_), {derived->alias});
+    return add_derived_table(bind_query(*derived->stmt, bind_context_), {derived->alias});
   }
   if (auto* function = item.as<sql::TableFunction>()) refuse(function->func);
   if (auto* file = item.as<sql::DirectFile>()) refuse(concat("The file '", file->file, "'"));
@@ -59,35 +59,35 @@ void SelectBinder::bind_source(const sql::FromItem& item) {
 
 void SelectBinder::bind_named_table(const sql::NamedTable& table) {
   NamedSource named{table.alias.value_or(table.table), table.table};
-  if (const WithQuery* query = find_with_query(surroundings_.with, table.table))
+  if (const WithQuery* query = find_with_query(bind_context_.with, table.table))
     return bind_with_query(*query, std::move(named));
-  auto found = surroundings_.memo->find(table.table);
+  auto found = bind_context_.memo->find(table.table);
   if (auto* stored = std::get_if<StoredTable>(&found)) return add_stored_table(std::move(*stored), std::move(named));
   bind_view(*std::get<StatementMemo::View>(found), std::move(named));
 }
 
 void SelectBinder::bind_with_query(const WithQuery& query, NamedSource named) {
-  bool only_reader = !query.shared && !surroundings_.may_repeat && query.references() == 1;
+  bool only_reader = !query.shared && !bind_context_.may_repeat && query.references() == 1;
   if (!only_reader && !query.shared) {
     auto shared = std::make_shared<SharedRows>();
     BoundQuery& body = shared->query.emplace();
-    body.select = bind_with_body(query, {surroundings_.memo, &body.slots});
+    body.select = bind_with_body(query, {bind_context_.memo, &body.slots});
     shared->is_read.resize(body.select->output.size());
     query.schema = output_schema(*body.select, body.slots);
-    query.melts = only_selects_and_filters(body);
+    query.is_inlined = only_selects_and_filters(body);
     query.shared = std::move(shared);
   }
-  if (only_reader || query.melts)
-    return add_derived_table(bind_with_body(query, {surroundings_.memo, surroundings_.slots}), std::move(named));
+  if (only_reader || query.is_inlined)
+    return add_derived_table(bind_with_body(query, {bind_context_.memo, bind_context_.slots}), std::move(named));
   add_shared_rows(query.shared, *query.schema, std::move(named));
 }
 
 void SelectBinder::bind_view(const sql::SelectStatement& view, NamedSource named) {
-  auto& open_views = surroundings_.memo->open_views;
+  auto& open_views = bind_context_.memo->open_views;
   if (std::ranges::count(open_views, &view))
     throw Error{ErrorKind::invalid_input, "View '", named.table, "' is made of itself; drop it and create it anew"};
   open_views.push_back(&view);
-  SelectPtr select = bind_select(view, {surroundings_.memo, surroundings_.slots});
+  SelectPtr select = bind_select(view, {bind_context_.memo, bind_context_.slots});
   open_views.pop_back();
   add_derived_table(std::move(select), std::move(named));
 }
@@ -102,14 +102,14 @@ void SelectBinder::bind_lateral_view(const sql::FromItem& item) {
 }
 
 void SelectBinder::bind_explode(const sql::SqlExpr& expr, bool outer, NamedSource named, const sql::Alias& position,
-                                const std::string& piece) {
+                                const std::string& element) {
   BoundPtr text = bind_value(expr, Clause::rows);
   if (text->kind() != Kind::text && text->kind() != Kind::null)
     throw Error{ErrorKind::invalid_data, position ? "POSEXPLODE" : "EXPLODE",
                 " currently requires a string or SPLIT result"};
   Explode explode{slots().computing(convert(text, arrow::utf8())), outer};
   if (position) named.add_column(*position, slots().add({arrow::int64()}), arrow::int64());
-  named.add_column(piece, slots().add({arrow::utf8()}), arrow::utf8());
+  named.add_column(element, slots().add({arrow::utf8()}), arrow::utf8());
   add_source({explode}, std::move(named));
 }
 

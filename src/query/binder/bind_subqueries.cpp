@@ -13,7 +13,7 @@ namespace {
 bool has_only_aggregates(const BoundSelect& select) { return select.grouping && select.grouping->keys.empty(); }
 
 /// Tells whether running it for all keys at once gives each key what it would get alone.
-bool treats_keys_apart(const BoundSelect& select) {
+bool can_run_for_all_keys(const BoundSelect& select) {
   bool groups = select.grouping && (!select.grouping->keys.empty() || !select.grouping->having.empty());
   return !groups && select.keeps_every_row_in_order();
 }
@@ -29,14 +29,14 @@ BoundPtr SelectBinder::bind_subquery(const sql::SelectStatement& statement, Subq
 
 std::unique_ptr<SelectBinder> SelectBinder::enter_subquery(Clause clause) {
   auto inner = std::make_unique<SelectBinder>(
-      BindContext{surroundings_.memo, surroundings_.slots, surroundings_.with, nullptr, true});
+      BindContext{bind_context_.memo, bind_context_.slots, bind_context_.with, nullptr, true});
   // Any column may be named from inside, as in a select item.
-  inner->surroundings_.outer = [this, seen_from = std::min(clause, Clause::item), &uses = inner->outer_uses_](
-                                   const sql::Name& name, QualifierMatch coerce) -> std::optional<BoundPtr> {
-    auto found = find_qualified(name, coerce, seen_from);
+  inner->bind_context_.outer = [this, seen_from = std::min(clause, Clause::item), &uses = inner->outer_uses_](
+                                   const sql::Name& name, QualifierMatch match) -> std::optional<BoundPtr> {
+    auto found = find_qualified(name, match, seen_from);
     if (!found || !*found) return found;
     // Even a NULL literal comes in as a column, since it must have the same type when the subquery is bound again.
-    uses.push_back({name, coerce, slots().computing(*found)});
+    uses.push_back({name, match, slots().computing(*found)});
     return make_column(uses.back().value, (*found)->type());
   };
   return inner;
@@ -52,25 +52,25 @@ BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectSta
   if (subquery.use == SubqueryUse::exists) {
     if (select.offset == 0) select.distinct.clear();
     if (select.offset == 0 && select.limit > 0) select.limit = kNoLimit;
-    if (has_only_aggregates(select) && treats_keys_apart(select)) return make_constant(Value::boolean(true));
+    if (has_only_aggregates(select) && can_run_for_all_keys(select)) return make_constant(Value::boolean(true));
   }
 
   const bool correlated = !inner.outer_uses_.empty();
   // Making the leaf checks the types of IN, so a correlated subquery makes one too.
-  auto answer =
-      correlated ? std::make_shared<SubqueryResult>() : surroundings_.memo->answer_of(statement, surroundings_.with);
-  BoundPtr answered = subquery.tested ? make_in_answer(subquery.tested, answer, slots()[value].type, subquery.negated)
-                                      : make_answer(answer, type);
+  auto result =
+      correlated ? std::make_shared<SubqueryResult>() : bind_context_.memo->result_of(statement, bind_context_.with);
+  BoundPtr reader = subquery.tested ? make_in_subquery(subquery.tested, result, slots()[value].type, subquery.negated)
+                                    : make_scalar_subquery(result, type);
   if (!correlated) {
-    select_->subqueries.push_back({subquery.use, inner.finish(), answer});
-    return answered;
+    select_->subqueries.push_back({subquery.use, inner.finish(), result});
+    return reader;
   }
 
   const bool is_scalar = subquery.use == SubqueryUse::scalar;
-  const Slot result = add_correlated(inner, statement, std::move(subquery), type);
-  if (!is_scalar) return slots().reading(result);
-  const Slot notes = slots().add({arrow::utf8(), {result}});
-  return make_values_or_error(slots().reading(result), slots().reading(notes));
+  const Slot slot = add_correlated(inner, statement, std::move(subquery), type);
+  if (!is_scalar) return slots().reading(slot);
+  const Slot errors = slots().add({arrow::utf8(), {slot}});
+  return make_values_or_error(slots().reading(slot), slots().reading(errors));
 }
 
 Slot SelectBinder::add_correlated(SelectBinder& inner, const sql::SelectStatement& statement,
@@ -84,11 +84,11 @@ Slot SelectBinder::add_correlated(SelectBinder& inner, const sql::SelectStatemen
       keyed->inner_keys.push_back(slots().computing(inner_value));
     }
     keyed->select = inner.finish();
-    inputs = united(std::move(inputs), keyed->outer_keys);
-    subquery.way = std::move(*keyed);
+    inputs = slot_union(std::move(inputs), keyed->outer_keys);
+    subquery.strategy = std::move(*keyed);
   } else {
-    auto& repeated = subquery.way.emplace<CorrelatedSubquery::Repeated>(inner.repeat(statement));
-    inputs = united(std::move(inputs), repeated.outer_values);
+    auto& repeated = subquery.strategy.emplace<CorrelatedSubquery::Repeated>(inner.repeat(statement));
+    inputs = slot_union(std::move(inputs), repeated.outer_values);
   }
   return slots().add(
       {type, std::move(inputs), nullptr, std::make_shared<const CorrelatedSubquery>(std::move(subquery))});
@@ -96,7 +96,7 @@ Slot SelectBinder::add_correlated(SelectBinder& inner, const sql::SelectStatemen
 
 /// Takes the equality with the outer query out of WHERE and returns its sides, if nothing else names that query.
 std::optional<CorrelatedSubquery::Keyed> SelectBinder::cut_correlation() {
-  if (outer_uses_in_where_ != outer_uses_.size() || !treats_keys_apart(*select_)) return std::nullopt;
+  if (outer_uses_in_where_ != outer_uses_.size() || !can_run_for_all_keys(*select_)) return std::nullopt;
   for (Slot slot = select_->first_slot; slot < slots().size(); ++slot)
     if (slots()[slot].expression && slots()[slot].expression->needs_all_rows()) return std::nullopt;
   if (std::ranges::any_of(where_, &BoundExpr::needs_all_rows)) return std::nullopt;
@@ -130,12 +130,12 @@ CorrelatedSubquery::Repeated SelectBinder::repeat(const sql::SelectStatement& st
     repeated.outer_values.push_back(use.value);
     types.push_back(slots()[use.value].type);
   }
-  repeated.bind = [&statement, uses = outer_uses_, types = std::move(types), memo = surroundings_.memo,
-                   with = surroundings_.with](const std::vector<ArrayPtr>& values) {
-    OuterNames outer = [&](const sql::Name& name, QualifierMatch coerce) -> std::optional<BoundPtr> {
+  repeated.bind = [&statement, uses = outer_uses_, types = std::move(types), memo = bind_context_.memo,
+                   with = bind_context_.with](const std::vector<ArrayPtr>& values) {
+    OuterNames outer = [&](const sql::Name& name, QualifierMatch match) -> std::optional<BoundPtr> {
       for (size_t i = 0; i < uses.size(); ++i)
-        if (uses[i].name == name && uses[i].coerce == coerce)
-          return make_answer(std::make_shared<SubqueryResult>(values[i]), types[i]);
+        if (uses[i].name == name && uses[i].match == match)
+          return make_scalar_subquery(std::make_shared<SubqueryResult>(values[i]), types[i]);
       return std::nullopt;
     };
     BoundQuery query;

@@ -1,6 +1,6 @@
-// Settles the names and types of one SELECT, clause by clause. It reads no row.
+// The binder resolves the names and types of one SELECT, clause by clause. It reads no row.
 //
-// The class is written in several files: bind_select.cpp has the order of the clauses and the rules for names, the
+// SelectBinder is spread over several files: bind_select.cpp has the order of the clauses and the rules for names, the
 // other bind_*.cpp one kind of clause each.
 #pragma once
 
@@ -17,17 +17,17 @@
 
 namespace quorvane {
 
-/// Answers for a qualified name inside a subquery: nothing if no source of the queries around fits the qualifier,
-/// null if the one that does has no such column.
+/// Resolves a subquery's reference to an outer query. It returns nothing if no outer source matches the qualifier, and
+/// null if the source that matches has no such column.
 using OuterNames = std::function<std::optional<BoundPtr>(const sql::Name&, QualifierMatch)>;
 
-/// Is what a SELECT knows of the place where it stands.
+/// What a SELECT inherits from the statement that contains it.
 struct BindContext {
   StatementMemo* memo;
   SlotTable* slots;
   WithPtr with = nullptr;
   OuterNames outer = nullptr;
-  bool may_repeat = false;  // It is inside a subquery or a recursion, and so may be bound and run many times.
+  bool may_repeat = false;  // Inside a subquery or a recursion, a SELECT may be bound and run many times.
 
   ExecutorContext& context() const { return memo->context(); }
 };
@@ -39,29 +39,30 @@ std::shared_ptr<BoundSelect> bind_select(const sql::SelectStatement&, const Bind
 /// Binds the body of a WITH query, under the names of its columns.
 SelectPtr bind_with_body(const WithQuery&, BindContext);
 
-/// Is large, and nests as deeply as queries do, so it lives on the heap.
+/// Binds one SELECT. A binder is large and nests as deeply as queries do, so recursive callers put it on the heap.
 class SelectBinder {
  public:
   explicit SelectBinder(BindContext);
 
-  /// Takes the table, if one is given, for the FROM that the statement lacks.
+  /// If `from` is given, it stands for the FROM clause that the statement lacks.
   void bind(const sql::SelectStatement&, ColumnsBy, const TableRef* from = nullptr);
 
-  /// Binds what `matching_rows` asks.
+  /// Binds the query behind `matching_rows`.
   void bind_matching(const TableRef&, const sql::ExprPtr& where, std::span<const sql::ExprPtr> values);
 
-  /// Shows the rows of a set operation or a recursion, under the names given and with the statement's order and limit.
+  /// Selects the rows of a set operation or a recursion, under the given names and with the statement's order and
+  /// limit.
   void bind_combined(BoundSource, const std::vector<OutputColumn>& names, const sql::UnionStatement&);
 
   /// Places the conditions of WHERE and hands over the result.
   std::shared_ptr<BoundSelect> finish();
 
  private:
-  /// Says where an expression stands, which decides what its names and calls may mean.
+  /// The clause that contains an expression, which decides what its names and calls may mean.
   enum class Clause {
     rows,           // FROM, WHERE, GROUP BY and the arguments of aggregates, which see the rows of the sources.
-    lateral_view,   // Does the same, and shares the parsing of JSON as select items do.
-    right_operand,  // Does the same, but takes a name that both sides of a join have for the right one's.
+    lateral_view,   // Like `rows`, and shares the parsing of JSON as select items do.
+    right_operand,  // Like `rows`, but a name that both sides of a join have means the right side.
     item,
     window_item,  // From here on, the names of select items count too.
     inside_window,
@@ -69,30 +70,30 @@ class SelectBinder {
     sort_key,
   };
 
-  /// Is an entry of the select list, with stars written out.
+  /// An entry of the select list, after stars have been expanded.
   struct Item {
     OutputColumn column;
     bool shown = true;
-    SourceColumn listed = {};            // Is set if it shows that column under the column's own name.
-    const sql::SqlExpr* expr = nullptr;  // Is set if it is computed.
+    SourceColumn listed = {};            // Set if the item shows that column under the column's own name.
+    const sql::SqlExpr* expr = nullptr;  // Set if the item is computed.
     std::string aggregate_text = {};
   };
 
-  /// Is a name that meant a column of the query around a subquery.
+  /// A subquery's reference to a column of an outer query.
   struct OuterUse {
     sql::Name name;
-    QualifierMatch coerce;
+    QualifierMatch match;
     Slot value;
   };
 
-  /// Stands for the slot of an item with window calls until all other items are bound.
+  /// The placeholder for the slot of an item with window calls until all other items are bound.
   static constexpr Slot kUnbound = -1;
 
   // bind_select.cpp
   void bind_where(const sql::ExprPtr&);
   void bind_order(const std::vector<sql::OrderByClause>&);
   SortKey bind_sort_key(const sql::OrderByClause&, Clause);
-  ExprBindHooks around(Clause, Place = Place::expression);
+  ExprBindHooks hooks_for(Clause, Place = Place::expression);
   BoundPtr bind_value(const sql::SqlExpr&, Clause, Place = Place::expression);
   Slot bind_slot(const sql::SqlExpr&, Clause, Place = Place::expression);
   BoundPtr bind_outside(const sql::SqlExpr&, Clause);
@@ -111,7 +112,8 @@ class SelectBinder {
   void bind_with_query(const WithQuery&, NamedSource);
   void bind_view(const sql::SelectStatement&, NamedSource);
   void bind_lateral_view(const sql::FromItem&);
-  void bind_explode(const sql::SqlExpr&, bool outer, NamedSource, const sql::Alias& position, const std::string& piece);
+  void bind_explode(const sql::SqlExpr&, bool outer, NamedSource, const sql::Alias& position,
+                    const std::string& element);
   void bind_stack(const sql::LateralStack&);
   void add_stored_table(StoredTable, NamedSource);
   void add_derived_table(SelectPtr, NamedSource);
@@ -159,10 +161,10 @@ class SelectBinder {
   std::optional<CorrelatedSubquery::Keyed> cut_correlation();
   CorrelatedSubquery::Repeated repeat(const sql::SelectStatement&) const;
 
-  SlotTable& slots() const { return *surroundings_.slots; }
-  CallContext& context() const { return surroundings_.context(); }
+  SlotTable& slots() const { return *bind_context_.slots; }
+  CallContext& context() const { return bind_context_.context(); }
 
-  BindContext surroundings_;
+  BindContext bind_context_;
   std::shared_ptr<BoundSelect> select_;
   SourceColumns columns_;
   Conditions where_;
@@ -171,7 +173,7 @@ class SelectBinder {
   std::vector<Item> items_;
   std::vector<std::pair<const sql::SqlExpr*, Slot>> computed_keys_;
   std::vector<std::pair<const sql::SqlExpr*, Slot>> aggregated_values_;
-  std::vector<OuterUse> outer_uses_;  // Is filled in a subquery.
+  std::vector<OuterUse> outer_uses_;  // Empty unless this is a correlated subquery.
   size_t outer_uses_in_where_ = 0;
 };
 

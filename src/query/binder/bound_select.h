@@ -1,5 +1,5 @@
-// A query after binding: every name is a slot, every type is settled, and every condition stands at the earliest
-// step that can test it. It runs once; what must run again with other values is bound again.
+// A query after binding: every name is a slot, every type is known, and every condition stands at the earliest step
+// that can test it. A bound query runs once; a query that must run again with other values is bound again.
 #pragma once
 
 #include <functional>
@@ -24,38 +24,39 @@ struct BoundSelect;
 using SelectPtr = std::shared_ptr<const BoundSelect>;
 using Conditions = std::vector<BoundPtr>;  // All must hold. Each is tested on the rows that those before it left.
 
-/// Is a SELECT with the slots that it and everything inside it use.
+/// A SELECT together with the slots that it and everything inside it use.
 struct BoundQuery {
   SlotTable slots;
   SelectPtr select;
 };
 
-/// Has `_id` as its first column, then those of the schema, in slots that follow each other.
+/// A base table. Its columns are `_id` and then those of the schema, in consecutive slots.
 struct StoredTable {
   TableRef table;
   SnapshotPtr snapshot;
 };
 
-/// Has the output slots of its SELECT as columns, so one that only selects and filters melts into its reader.
+/// A SELECT in FROM. Its columns are the SELECT's output slots, so one that only projects and filters is in effect
+/// inlined into its reader.
 struct DerivedTable {
   SelectPtr select;
 };
 
-/// Holds rows that are found at most once, however many sources read them.
+/// Materialized rows, computed at most once however many sources read them.
 struct SharedRows {
-  std::optional<BoundQuery> query;  // Is gone once it has run.
-  std::vector<bool> is_read;        // Tells for each column whether some source names it.
-  BatchPtr rows = nullptr;          // Has those columns.
+  std::optional<BoundQuery> query;  // Reset once it has run.
+  std::vector<bool> is_read;        // For each column, whether some source names it.
+  BatchPtr rows = nullptr;          // Only the columns that are read.
 };
 
 struct SetBranch {
   SetOperator set_operator = SetOperator::unite;
   bool all = true;
   SelectPtr select;
-  Slots columns = {};  // They have the types of the result.
+  Slots columns = {};  // The branch's output, converted to the types of the result.
 };
 
-/// Joins each branch to all before it.
+/// UNION, INTERSECT and EXCEPT, applied from left to right.
 struct SetOperations {
   std::vector<SetBranch> branches;
 };
@@ -65,17 +66,17 @@ struct Recursion {
   SetOperations anchor;
   bool all = true;
   uint64_t enough = kNoLimit;
-  /// Binds the last branch over the rows of the round before. Its output has the anchor's types.
+  /// Binds the last branch over the rows of the previous round. Its output has the anchor's types.
   std::function<BoundQuery(const BatchPtr&)> bind_round;
 };
 
-/// Has the pieces of a text as its last column and, if there are two, their positions as the first.
+/// LATERAL VIEW EXPLODE. The last column holds the elements of the text; POSEXPLODE puts their positions before it.
 struct Explode {
   Slot text;
   bool outer;
 };
 
-/// Has the values of one stacked row after the other.
+/// LATERAL VIEW STACK, with the slots of each stacked row.
 struct Stack {
   std::vector<Slots> rows;
 };
@@ -85,22 +86,22 @@ struct BoundJoin {
   Slots left_keys = {};
   Slots right_keys = {};
   Conditions on_pairs = {};
-  bool keeps_left_order = false;  // It was written as a cross join.
-  Slots row_numbers = {};         // Has one for each side if `on_pairs` can't be tested while the join runs.
+  bool keeps_left_order = false;  // The join was written as a cross join.
+  Slots row_numbers = {};         // One for each side if `on_pairs` can't be tested while the join runs.
 };
 
 struct BoundSource {
   std::variant<StoredTable, DerivedTable, std::shared_ptr<SharedRows>, SetOperations, Recursion, Explode, Stack> rows;
   Slots columns = {};
-  Slot end = 0;            // The slots from the end of the source before up to here belong to this one.
-  Conditions before = {};  // They are tested on its own rows.
-  BoundJoin join = {};     // Has no meaning for the first source and for lateral views.
-  Conditions after = {};   // They are tested once it is joined.
+  Slot end = 0;            // The slots from the previous source's end up to here belong to this source.
+  Conditions before = {};  // Tested on the source's own rows.
+  BoundJoin join = {};     // Unused for the first source and for lateral views.
+  Conditions after = {};   // Tested once the source is joined.
 
   bool is_lateral() const { return std::holds_alternative<Explode>(rows) || std::holds_alternative<Stack>(rows); }
 };
 
-/// Names its input, like the calls of windows and the sort keys below, by slot instead of by position.
+/// An aggregate call. Like the window calls and sort keys below, it names its input by slot instead of by position.
 struct BoundAggregate {
   Aggregate call;
   Slot result;
@@ -117,7 +118,7 @@ struct BoundWindow {
   Slot result;
 };
 
-/// Shows each column that a call reads.
+/// Visits each column that a call reads.
 void for_each_input(WindowCall&, FunctionRef<void(int&)>);
 
 struct OutputColumn {
@@ -129,17 +130,17 @@ struct OutputColumn {
 
 enum class SubqueryUse { scalar, exists, in };
 
-/// Is a subquery that names nothing outside of it. It runs before the first row, and its first column is the answer.
-struct AnsweredSubquery {
+/// A subquery without outer references. It runs before the first row is read, and its first column is the result.
+struct UncorrelatedSubquery {
   SubqueryUse use;
   SelectPtr select;
-  std::shared_ptr<SubqueryResult> answer;
+  std::shared_ptr<SubqueryResult> result;
 };
 
-/// Lists its steps in the order in which they run.
+/// One SELECT, with its steps listed in the order in which they run.
 struct BoundSelect {
-  Slot first_slot = 0;  // Those before it belong to the queries around.
-  std::vector<AnsweredSubquery> subqueries;
+  Slot first_slot = 0;  // Lower slots belong to the outer queries.
+  std::vector<UncorrelatedSubquery> subqueries;
   std::vector<BoundSource> sources;
   std::optional<Grouping> grouping;
   std::vector<BoundWindow> windows;
@@ -151,8 +152,8 @@ struct BoundSelect {
   uint64_t limit = kNoLimit;
   std::vector<OutputColumn> output;
 
-  bool only_counts_table = false;       // It is written SELECT COUNT(*) FROM t.
-  std::optional<int64_t> looked_up_id;  // Its WHERE is written _id = 5.
+  bool only_counts_table = false;       // The statement is written SELECT COUNT(*) FROM t.
+  std::optional<int64_t> looked_up_id;  // The 5 of a WHERE that is written _id = 5.
 
   bool keeps_every_row_in_order() const {
     return windows.empty() && distinct.empty() && distinct_on.empty() && offset == 0 && limit == kNoLimit;
@@ -165,26 +166,27 @@ struct BoundSelect {
   }
 };
 
-/// Is a subquery whose value differs from one row of the query around it to the next. A scalar one also fills the
-/// slot behind its own, with the notes of deferred_errors.h.
+/// A subquery whose value depends on the outer row. A scalar one also fills the slot after its own, with deferred
+/// errors (see deferred_errors.h).
 struct CorrelatedSubquery {
-  /// Runs once, without the equality that ties it to the outer query; outer rows then look up their keys.
+  /// Decorrelated: it runs once, without the equality that ties it to the outer query, and outer rows look up their
+  /// keys.
   struct Keyed {
     SelectPtr select;  // If it aggregates, it is grouped by the key.
     Slots inner_keys;
     Slots outer_keys;
   };
 
-  /// Runs once for each combination of the outer values that it names.
+  /// Not decorrelated: it runs once for each distinct combination of the outer values that it names.
   struct Repeated {
     Slots outer_values;
-    TypePtr type;  // Is that of its first column.
+    TypePtr type;  // The type of its first column.
     std::function<BoundQuery(const std::vector<ArrayPtr>& one_value_each)> bind;
   };
 
   SubqueryUse use;
-  std::variant<Keyed, Repeated> way;
-  BoundPtr tested = nullptr;  // Stands left of IN.
+  std::variant<Keyed, Repeated> strategy;
+  BoundPtr tested = nullptr;  // The left operand of IN.
   bool negated = false;
 };
 

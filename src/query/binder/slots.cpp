@@ -22,7 +22,7 @@ BoundPtr SlotTable::reading(Slot slot) const {
   return make_column(slot, definition.type);
 }
 
-Slots SlotTable::reach(Slots open, FunctionRef<bool(Slot)> at_hand) const {
+Slots SlotTable::reach(Slots open, FunctionRef<bool(Slot)> is_available) const {
   // Inputs have lower numbers, so taking the highest first meets all mentions of a slot in a row.
   Slots reached;
   reached.reserve(open.size());
@@ -33,7 +33,7 @@ Slots SlotTable::reach(Slots open, FunctionRef<bool(Slot)> at_hand) const {
     open.pop_back();
     if (!reached.empty() && reached.back() == slot) continue;
     reached.push_back(slot);
-    if (definitions_[slot].inputs.empty() || at_hand(slot)) continue;
+    if (definitions_[slot].inputs.empty() || is_available(slot)) continue;
     for (Slot input : definitions_[slot].inputs) {
       open.push_back(input);
       std::ranges::push_heap(open);
@@ -43,7 +43,7 @@ Slots SlotTable::reach(Slots open, FunctionRef<bool(Slot)> at_hand) const {
   return reached;
 }
 
-Slots united(Slots slots, const Slots& more) {
+Slots slot_union(Slots slots, const Slots& more) {
   slots.insert(slots.end(), more.begin(), more.end());
   return sorted_without_repeats(std::move(slots));
 }
@@ -52,7 +52,7 @@ Slots slots_read(const std::vector<BoundPtr>& expressions) {
   Slots slots;
   for (const BoundPtr& expression : expressions)
     std::ranges::copy(columns_read(*expression), std::back_inserter(slots));
-  return united(std::move(slots), {});
+  return slot_union(std::move(slots), {});
 }
 
 }  // namespace quorvane

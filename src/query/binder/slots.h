@@ -1,7 +1,7 @@
-// Numbers every column that a query reads or makes: those of its tables, of its derived tables and subqueries, its
-// aggregates and its select items. Bound expressions name columns by these numbers, wherever they come to lie.
+// A slot is the number of a column that a query reads or computes: a column of a table, a derived table or a subquery,
+// an aggregate or a select item. Bound expressions name columns by slot, whatever their position in a batch.
 //
-// A slot knows what it is made from, so nothing is read, carried or computed that the result doesn't hang on.
+// A slot knows its inputs, so nothing is read, carried or computed that the result doesn't depend on.
 #pragma once
 
 #include <memory>
@@ -18,14 +18,14 @@ struct CorrelatedSubquery;
 using Slot = int;
 using Slots = std::vector<Slot>;
 
-/// Has an expression or a subquery if its values can be computed wherever its inputs are at hand. All other slots are
-/// filled by one step of the query: a source, the grouping, the windows.
+/// A slot with an expression or a subquery can be computed wherever its inputs are available. Every other slot is
+/// filled by one step of the query: a source, the grouping or the windows.
 struct SlotDefinition {
   TypePtr type;
-  Slots inputs = {};  // They have lower numbers.
+  Slots inputs = {};  // Inputs have lower numbers than the slot.
   BoundPtr expression = nullptr;
   std::shared_ptr<const CorrelatedSubquery> subquery = nullptr;
-  const std::string* json_path = nullptr;  // Is set if the expression is GET_JSON_OBJECT of its input, at this path.
+  const std::string* json_path = nullptr;  // Set if the expression is GET_JSON_OBJECT of its input, at this path.
 };
 
 class SlotTable {
@@ -41,15 +41,15 @@ class SlotTable {
   const SlotDefinition& operator[](Slot slot) const { return definitions_[slot]; }
   Slot size() const { return static_cast<Slot>(definitions_.size()); }
 
-  /// Returns, ascending, the slots and all that they are made from, but not what those `at_hand` are made from.
-  Slots reach(Slots, FunctionRef<bool(Slot)> at_hand) const;
+  /// Returns the slots and their transitive inputs, ascending. The search stops at slots that are `is_available`.
+  Slots reach(Slots, FunctionRef<bool(Slot)> is_available) const;
 
  private:
   std::vector<SlotDefinition> definitions_;
 };
 
 /// Returns the slots of both lists, ascending and each once.
-Slots united(Slots, const Slots&);
+Slots slot_union(Slots, const Slots&);
 
 /// Returns the slots that the expressions read, ascending and each once.
 Slots slots_read(const std::vector<BoundPtr>&);

@@ -8,10 +8,10 @@
 namespace quorvane {
 namespace {
 
-bool fits(const NamedSource& source, std::string_view qualifier, QualifierMatch coerce) {
-  if (coerce == QualifierMatch::label) return source.label == qualifier;
+bool matches(const NamedSource& source, std::string_view qualifier, QualifierMatch match) {
+  if (match == QualifierMatch::label) return source.label == qualifier;
   auto without_database = [](std::string_view name) { return name.substr(name.rfind('.') + 1); };
-  const std::string& name = coerce == QualifierMatch::similar_label ? source.label : source.table;
+  const std::string& name = match == QualifierMatch::similar_label ? source.label : source.table;
   return equals_ignoring_case(without_database(name), without_database(qualifier));
 }
 
@@ -57,30 +57,30 @@ SourceColumn SourceColumns::first_named(std::string_view name) const {
   return {};
 }
 
-std::optional<SourceColumn> SourceColumns::find(const sql::Name& name, QualifierMatch coerce) const {
-  const NamedSource* source = source_called(name.table, coerce);
+std::optional<SourceColumn> SourceColumns::find(const sql::Name& name, QualifierMatch match) const {
+  const NamedSource* source = source_called(name.table, match);
   SourceColumn column = source ? column_of(*source, name.column) : SourceColumn{};
-  if (!column && coerce == QualifierMatch::label) column = first_named(name.text());
+  if (!column && match == QualifierMatch::label) column = first_named(name.text());
   return source || column ? std::optional(column) : std::nullopt;
 }
 
 SourceColumn SourceColumns::find(const sql::Name& name) const {
   if (name.table.empty()) return first_named(name.column);
-  for (QualifierMatch coerce : kFitsFromBestToWorst)
-    if (auto column = find(name, coerce)) return *column;
+  for (QualifierMatch match : kQualifierMatches)
+    if (auto column = find(name, match)) return *column;
   return {};
 }
 
 const NamedSource* SourceColumns::source_called(std::string_view qualifier) const {
-  for (QualifierMatch coerce : kFitsFromBestToWorst)
-    if (const NamedSource* source = source_called(qualifier, coerce)) return source;
+  for (QualifierMatch match : kQualifierMatches)
+    if (const NamedSource* source = source_called(qualifier, match)) return source;
   return nullptr;
 }
 
-const NamedSource* SourceColumns::source_called(std::string_view qualifier, QualifierMatch coerce) const {
-  if (coerce == QualifierMatch::only_source) return sources_.size() == 1 ? &sources_.front() : nullptr;
+const NamedSource* SourceColumns::source_called(std::string_view qualifier, QualifierMatch match) const {
+  if (match == QualifierMatch::only_source) return sources_.size() == 1 ? &sources_.front() : nullptr;
   auto found =
-      std::ranges::find_if(sources_, [&](const NamedSource& source) { return fits(source, qualifier, coerce); });
+      std::ranges::find_if(sources_, [&](const NamedSource& source) { return matches(source, qualifier, match); });
   return found == sources_.end() ? nullptr : &*found;
 }
 

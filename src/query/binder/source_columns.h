@@ -1,4 +1,4 @@
-// The columns that the sources of one SELECT bring, under the names by which its clauses find them.
+// The columns that the sources of one SELECT provide, under the names by which its clauses find them.
 #pragma once
 
 #include <string>
@@ -10,20 +10,20 @@
 
 namespace quorvane {
 
-/// Says how well a qualifier must fit a source. A worse fit counts only where no query around has a better one.
+/// How closely a qualifier matches a source. A looser match counts only if no outer query has a closer one.
 enum class QualifierMatch {
   label,
-  similar_label,  // It differs in letter case or in the database in front.
-  table_name,     // It is the name behind an alias.
+  similar_label,  // The qualifier differs in letter case or in its database prefix.
+  table_name,     // The qualifier names a table that has an alias.
   only_source,    // Any qualifier will do if there is just one source.
 };
 
-inline constexpr QualifierMatch kFitsFromBestToWorst[] = {QualifierMatch::label, QualifierMatch::similar_label,
-                                                          QualifierMatch::table_name, QualifierMatch::only_source};
+inline constexpr QualifierMatch kQualifierMatches[] = {QualifierMatch::label, QualifierMatch::similar_label,
+                                                       QualifierMatch::table_name, QualifierMatch::only_source};
 
 struct NamedSource {
   std::string label = {};
-  std::string table = {};  // Is empty unless FROM names a table, a view or a WITH query.
+  std::string table = {};  // Empty unless FROM names a table, a view or a WITH query.
   std::vector<ScopeColumn> columns = {};
   Slots slots = {};
   SharedRows* shared = nullptr;
@@ -31,7 +31,7 @@ struct NamedSource {
   void add_column(std::string name, Slot, TypePtr);
 };
 
-/// Points at a column while its source stays in the list, or at nothing.
+/// A reference to a column, or to nothing. It is valid while its source stays in the list.
 struct SourceColumn {
   const NamedSource* source = nullptr;
   size_t position = 0;
@@ -40,10 +40,10 @@ struct SourceColumn {
   const ScopeColumn* operator->() const { return &source->columns[position]; }
   bool operator==(const SourceColumn&) const = default;
 
-  /// Returns its slot, and notes that somebody reads it.
+  /// Returns the column's slot, and records that the column is read.
   Slot use() const;
 
-  /// Returns the name for where its own is taken: b.name.
+  /// Returns the name to show when the plain one is taken, such as b.name.
   std::string labelled_name() const;
 };
 
@@ -52,11 +52,11 @@ SourceColumn column_of(const NamedSource&, std::string_view name);
 
 class SourceColumns {
  public:
-  /// Shows the columns whose names are taken under their labels.
+  /// Adds a source. Columns whose names are already taken are shown with the source's label in front.
   void add(NamedSource);
   void remove_last() { sources_.pop_back(); }
 
-  /// Gives the column of the last source that a join compares its place in `*`: none, or one under its label.
+  /// Decides whether `*` omits the last source's join key, or shows it with the source's label in front.
   void show_key(std::string_view name, bool shown);
 
   const std::vector<NamedSource>& sources() const { return sources_; }
@@ -64,11 +64,11 @@ class SourceColumns {
   /// Returns the column of the first source that has one of this name.
   SourceColumn first_named(std::string_view name) const;
 
-  /// Returns nothing if no source fits the qualifier, else what that source has. A column whose own name holds the
-  /// dot fits as well as a label.
+  /// Returns nothing if no source matches the qualifier, and otherwise that source's column, if any. A column whose
+  /// own name contains the dot matches as closely as a label.
   std::optional<SourceColumn> find(const sql::Name&, QualifierMatch) const;
 
-  /// These take the best fit, as if there were no query around.
+  /// These take the closest match, as if there were no outer query.
   SourceColumn find(const sql::Name&) const;
   const NamedSource* source_called(std::string_view qualifier) const;
 

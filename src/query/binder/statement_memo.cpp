@@ -19,8 +19,8 @@ std::variant<StoredTable, StatementMemo::View> StatementMemo::find(const std::st
   throw table_does_not_exist(name);
 }
 
-std::shared_ptr<SubqueryResult> StatementMemo::answer_of(const sql::SelectStatement& subquery, const WithPtr& with) {
-  return answers_.try_emplace({&subquery, with}, std::make_shared<SubqueryResult>()).first->second;
+std::shared_ptr<SubqueryResult> StatementMemo::result_of(const sql::SelectStatement& subquery, const WithPtr& with) {
+  return results_.try_emplace({&subquery, with}, std::make_shared<SubqueryResult>()).first->second;
 }
 
 StoredTable StatementMemo::stored_table(const TableRef& table) const {

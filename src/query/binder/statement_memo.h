@@ -1,5 +1,5 @@
-// What must stay the same however often a part of one statement is bound: what its names in FROM mean, and what its
-// uncorrelated subqueries answer.
+// What must stay the same however often a part of one statement is bound: what its names in FROM mean, and the
+// results of its uncorrelated subqueries.
 #pragma once
 
 #include <map>
@@ -26,17 +26,17 @@ class StatementMemo {
   std::variant<StoredTable, View> find(const std::string& name);
   StoredTable stored_table(const TableRef&) const;
 
-  /// Returns the same answer each time for a subquery that names nothing outside, so that it runs only once even if the
-  /// query around it is bound again and again.
-  std::shared_ptr<SubqueryResult> answer_of(const sql::SelectStatement&, const WithPtr&);
+  /// Returns the same result holder each time for an uncorrelated subquery, so that it runs only once even if the
+  /// outer query is bound many times.
+  std::shared_ptr<SubqueryResult> result_of(const sql::SelectStatement&, const WithPtr&);
 
-  /// Lists the views whose bodies are being bound.
+  /// The views whose bodies are being bound, to detect cycles.
   std::vector<const sql::SelectStatement*> open_views;
 
  private:
   ExecutorContext& context_;
   std::vector<std::pair<std::string, std::variant<StoredTable, View>>> known_;
-  std::map<std::pair<const sql::SelectStatement*, WithPtr>, std::shared_ptr<SubqueryResult>> answers_;
+  std::map<std::pair<const sql::SelectStatement*, WithPtr>, std::shared_ptr<SubqueryResult>> results_;
 };
 
 }  // namespace quorvane

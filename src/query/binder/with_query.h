@@ -1,4 +1,4 @@
-// The names that WITH gives to queries. They hide tables and views, and a query that nobody names is never bound.
+// Common table expressions. Their names hide tables and views, and one that is never referenced is never bound.
 #pragma once
 
 #include <memory>
@@ -13,16 +13,16 @@ namespace quorvane {
 struct WithQuery;
 using WithPtr = std::shared_ptr<const WithQuery>;
 
-/// Is one name of WITH, in front of those that it may use.
+/// One common table expression, linked to the earlier ones that it may use.
 struct WithQuery {
   const sql::Cte& cte;
   WithPtr earlier;
-  /// Holds its rows once a source shares them; inside a recursion, those of the round before.
+  /// Its rows, once a source shares them. Inside a recursion, the rows of the previous round.
   mutable std::shared_ptr<SharedRows> shared = nullptr;
   mutable ArrowSchemaPtr schema = nullptr;
-  mutable bool melts = false;  // It only selects from a table and filters, so every reader gets a copy.
+  mutable bool is_inlined = false;  // It only projects and filters a table, so every reader gets a copy.
 
-  /// Counts how often the statement behind it names it.
+  /// Counts how often the main statement references it.
   size_t references() const;
 };
 
@@ -30,7 +30,7 @@ struct WithQuery {
 size_t count_references(const sql::SelectStatement&, std::string_view name);
 size_t count_references(const sql::SqlStatement&, std::string_view name);
 
-/// Puts a name in front of the others, and records its stage.
+/// Brings a common table expression into scope, and records its execution stage.
 WithPtr enter_with(const sql::Cte&, WithPtr earlier, ExecutorContext&);
 
 /// Finds the innermost of that name, whatever its ASCII case.

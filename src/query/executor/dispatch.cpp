@@ -47,7 +47,7 @@ ExecutionResult execute_reset(const sql::ResetVariable& statement, ExecutorConte
   return ExecutionResult::count(0);
 }
 
-/// Answers for the kind of statement that the function takes.
+/// Wraps a function as an overload for the kind of statement that it takes.
 template <auto execute>
 struct Executor;
 

@@ -1,4 +1,4 @@
-// The one place where every kind of statement meets its executor.
+// Dispatches each kind of statement to its executor.
 #pragma once
 
 #include "query/session/executor_context.h"
@@ -6,7 +6,7 @@
 
 namespace quorvane {
 
-/// Runs a statement as a part of the one that the context is in; callers from outside use Session::run.
+/// Runs a statement within an existing context. Callers outside the executor use `execute_sql`.
 ExecutionResult execute_statement(const sql::SqlStatement&, ExecutorContext&);
 
 }  // namespace quorvane

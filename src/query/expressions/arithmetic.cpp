@@ -3,6 +3,7 @@
 #include <bit>
 #include <functional>
 
+#include "base/assert.h"
 #include "base/error.h"
 #include "query/ast/print.h"
 #include "query/expressions/casts.h"
@@ -13,8 +14,8 @@ namespace {
 
 using sql::BinaryOperator;
 
-// Each operator has two forms for integers. `exact` returns whether there is no result. `quick` has no branch, so
-// that vector instructions can do it, and returns something other than 0 if its result may be wrong.
+// Each operator has two forms for integers. `exact` returns true on overflow or division by zero. `quick` is
+// branch-free, so that its loop vectorizes, and returns a nonzero value if its result may be wrong.
 
 struct Add {
   static constexpr char kSign = '+';
@@ -38,7 +39,7 @@ struct Multiply {
   static constexpr char kSign = '*';
   static bool exact(int64_t a, int64_t b, int64_t& out) { return __builtin_mul_overflow(a, b, &out); }
 
-  /// Is right for factors of 32 bits.
+  /// The product cannot overflow if both factors fit in 32 bits.
   static uint64_t quick(int64_t a, int64_t b, int64_t& out) {
     constexpr uint64_t kHalf = uint64_t{1} << 31;
     out = static_cast<uint64_t>(a) * static_cast<uint64_t>(b);
@@ -67,7 +68,7 @@ struct Divide {
   }
 };
 
-/// Calls step(i) for every row and joins what it returns with OR.
+/// Calls step(i) for every row and returns the bitwise OR of the results.
 template <class Step>
 QUORVANE_HOT_LOOP __attribute__((flatten)) uint64_t for_all_rows(int64_t rows, Step step) {
   uint64_t any = 0;
@@ -157,13 +158,14 @@ bool is_operand(const BoundPtr& operand) { return is_number(operand->kind()) || 
 }  // namespace
 
 BoundPtr make_arithmetic(std::vector<BoundPtr> operands, std::vector<BinaryOperator> operators) {
+  QV_ASSERT(operands.size() == operators.size() + 1);
   for (size_t i = 0; i < operators.size(); ++i) {
     std::string_view verb = operation_of(operators[i]).verb;
     if (!is_operand(operands[i]) || !is_operand(operands[i + 1]))
       throw Error{ErrorKind::invalid_data, "Cannot ", verb, " non-numeric types"};
   }
   TypePtr type = common_type(operands);
-  return folded(std::make_shared<Arithmetic>(std::move(type), std::move(operands), std::move(operators)));
+  return fold_constants(std::make_shared<Arithmetic>(std::move(type), std::move(operands), std::move(operators)));
 }
 
 BoundPtr make_negation(BoundPtr operand) {

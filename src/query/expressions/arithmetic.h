@@ -1,5 +1,5 @@
-// + - * / on integers and floats. One float makes a step a float one; integers never overflow unnoticed,
-// and their division cuts towards zero. A NULL gives NULL and never an error.
+// The operators + - * / on integers and floats. An operation with a float operand is done in floats. Integer overflow
+// is an error, and integer division truncates towards zero. A NULL operand gives NULL and never an error.
 #pragma once
 
 #include <vector>
@@ -9,13 +9,13 @@
 
 namespace quorvane {
 
-/// Makes a run that is computed from the left; `operators` stand between the operands.
+/// Makes an operator chain that is evaluated from left to right; `operators` stand between the operands.
 BoundPtr make_arithmetic(std::vector<BoundPtr> operands, std::vector<sql::BinaryOperator> operators);
 
 /// Makes `-operand`. The smallest integer stays as it is.
 BoundPtr make_negation(BoundPtr operand);
 
-/// Throws the error for an integer result that doesn't fit; `operation` shows it with its numbers.
+/// Throws the error for integer overflow. `operation` shows the operation with its operands.
 [[noreturn]] void refuse_overflow(std::string_view operation);
 
 }  // namespace quorvane

@@ -53,8 +53,8 @@ std::optional<std::string> aggregate_key(const sql::Function& call) {
 [[noreturn, gnu::noinline]] void refuse_condition(const SqlExpr& expr) {
   if (expr.is<sql::Function>()) throw Error{ErrorKind::invalid_data, "Predicate function must return BOOLEAN"};
   if (expr.is<sql::UnaryOp>()) throw Error{ErrorKind::unsupported, "Unsupported unary operator in predicate"};
-  if (const auto* run = expr.as<sql::BinaryOp>())
-    throw Error{ErrorKind::invalid_input, "Unsupported comparison operator: ", sql::debug_text(run->rest.back().op)};
+  if (const auto* chain = expr.as<sql::BinaryOp>())
+    throw Error{ErrorKind::invalid_input, "Unsupported comparison operator: ", sql::debug_text(chain->rest.back().op)};
   if (expr.is<sql::FtsScore>())
     throw Error{ErrorKind::invalid_data, "FTS_SCORE() is numeric and cannot be used as a predicate directly"};
   throw Error{ErrorKind::unsupported, "Unsupported expression type in predicate: ", sql::debug_text(expr)};
@@ -64,27 +64,29 @@ std::optional<std::string> aggregate_key(const sql::Function& call) {
   throw Error{ErrorKind::unsupported, "Subqueries require storage path - use evaluate_predicate_with_storage"};
 }
 
-/// Returns what all conditions of CASE x WHEN … share, unless it is a column, which costs nothing to read again.
+/// Returns the x of CASE x WHEN …, so that it is evaluated only once. Returns null for a searched CASE, and if x is a
+/// column, which costs nothing to read again.
 const SqlExpr* subject_of(const sql::Case& node) {
   const SqlExpr* subject = nullptr;
   for (const auto& [when, then] : node.when_then) {
-    const auto* run = when->as<sql::BinaryOp>();
-    if (!run || run->rest[0].op != sql::BinaryOperator::Eq || (subject && run->first.get() != subject)) return nullptr;
-    subject = run->first.get();
+    const auto* chain = when->as<sql::BinaryOp>();
+    if (!chain || chain->rest[0].op != sql::BinaryOperator::Eq || (subject && chain->first.get() != subject))
+      return nullptr;
+    subject = chain->first.get();
   }
   return node.when_then.size() > 1 && !subject->is<sql::Column>() ? subject : nullptr;
 }
 
-/// Has a function for each kind of node. They call each other as deep as the tree is, so none is inlined
-/// into another: every frame holds only its own variables.
+/// The recursive binder, with a function for each kind of node. The recursion is as deep as the tree, so no function
+/// is inlined into another: every stack frame then holds only its own variables.
 class Binder {
  public:
-  Binder(std::span<const ScopeColumn> columns, const ExprBindHooks& around, CallContext& context)
-      : columns_(columns), around_(around), context_(context) {}
+  Binder(std::span<const ScopeColumn> columns, const ExprBindHooks& hooks, CallContext& context)
+      : columns_(columns), hooks_(hooks), context_(context) {}
 
   [[gnu::noinline]] BoundPtr value(const SqlExpr& expr, Place place = Place::expression) const {
     check_stack_room();
-    if (BoundPtr known = ask_outside(expr)) return known;
+    if (BoundPtr known = bind_by_hook(expr)) return known;
     if (const auto* node = expr.as<sql::Column>()) return column(node->name, place);
     if (BoundPtr tested = own_condition(expr, false)) return tested;
     return expr.visit([&](const auto& node) {
@@ -94,16 +96,16 @@ class Binder {
     });
   }
 
-  /// Binds the condition or its NOT, which so sinks to the leaves.
+  /// Binds the condition or its negation. NOT is pushed down to the leaves by De Morgan's laws.
   [[gnu::noinline]] BoundPtr condition(const SqlExpr& expr, bool negated) const {
     check_stack_room();
-    BoundPtr bound = ask_outside(expr);
+    BoundPtr bound = bind_by_hook(expr);
     if (!bound) {
       if (const auto* inner = expr.as<sql::Paren>()) return condition(*inner->expr, negated);
       if (BoundPtr tested = own_condition(expr, negated)) return tested;
       if (expr.is<sql::InSubquery>() || expr.is<sql::ExistsSubquery>() || expr.is<sql::ScalarSubquery>())
         refuse_subquery();
-      if (const auto* run = expr.as<sql::BinaryOp>()) operands_of(*run);  // Their errors come first.
+      if (const auto* chain = expr.as<sql::BinaryOp>()) operands_of(*chain);  // Their errors come first.
       if (const auto* call = expr.as<sql::Function>()) bound = value_of(*call);
     }
     if (expr.is<sql::ScalarSubquery>() && bound->kind() != Kind::boolean) return make_is_null(bound, !negated);
@@ -112,10 +114,10 @@ class Binder {
   }
 
  private:
-  BoundPtr ask_outside(const SqlExpr& expr) const { return around_.outside ? around_.outside(expr) : nullptr; }
+  BoundPtr bind_by_hook(const SqlExpr& expr) const { return hooks_.outside ? hooks_.outside(expr) : nullptr; }
 
   [[gnu::noinline]] BoundPtr column(const sql::Name& name, Place place) const {
-    if (BoundPtr known = around_.column ? around_.column(name, place) : nullptr) return known;
+    if (BoundPtr known = hooks_.column ? hooks_.column(name, place) : nullptr) return known;
     if (std::optional<int> number = find_column(columns_, name)) return make_column(*number, columns_[*number].type);
     throw unknown_column(place, name.text());
   }
@@ -123,10 +125,10 @@ class Binder {
   BoundPtr tested(const sql::Name& name) const { return column(name, Place::tested); }
 
   std::string_view name_in_messages(const sql::Name& name) const {
-    return around_.over_stored_table ? std::string_view(name.column) : "";
+    return hooks_.over_stored_table ? std::string_view(name.column) : "";
   }
 
-  /// Returns null for the kinds of node that are no conditions by their form.
+  /// Binds a node that is a condition by its syntax, such as a comparison. Returns null for any other node.
   BoundPtr own_condition(const SqlExpr& expr, bool negated) const {
     return expr.visit([&](const auto& node) {
       if constexpr (requires { condition_of(node, negated); }) return condition_of(node, negated);
@@ -134,25 +136,25 @@ class Binder {
     });
   }
 
-  [[gnu::noinline]] BoundPtr condition_of(const sql::BinaryOp& run, bool negated) const {
-    if (run.precedence() > Precedence::Comparison) return nullptr;
-    return run.precedence() == Precedence::Comparison ? comparison(run, negated) : junction(run, negated);
+  [[gnu::noinline]] BoundPtr condition_of(const sql::BinaryOp& chain, bool negated) const {
+    if (chain.precedence() > Precedence::Comparison) return nullptr;
+    return chain.precedence() == Precedence::Comparison ? comparison(chain, negated) : junction(chain, negated);
   }
 
-  [[gnu::noinline]] BoundPtr junction(const sql::BinaryOp& run, bool negated) const {
+  [[gnu::noinline]] BoundPtr junction(const sql::BinaryOp& chain, bool negated) const {
     std::vector<BoundPtr> operands;
-    operands.push_back(condition(*run.first, negated));
-    for (const sql::Operation& next : run.rest) operands.push_back(condition(*next.operand, negated));
-    if ((run.precedence() == Precedence::And) != negated) return make_and(std::move(operands));
-    return make_or(join_equalities(std::move(operands)));
+    operands.push_back(condition(*chain.first, negated));
+    for (const sql::Operation& next : chain.rest) operands.push_back(condition(*next.operand, negated));
+    if ((chain.precedence() == Precedence::And) != negated) return make_and(std::move(operands));
+    return make_or(merge_equalities(std::move(operands)));
   }
 
-  [[gnu::noinline]] BoundPtr comparison(const sql::BinaryOp& run, bool negated) const {
-    std::vector<BoundPtr> sides = operands_of(run);
+  [[gnu::noinline]] BoundPtr comparison(const sql::BinaryOp& chain, bool negated) const {
+    std::vector<BoundPtr> sides = operands_of(chain);
     static_assert(int(sql::BinaryOperator::Ge) == int(Comparator::greater_or_equal), "both list them in one order");
-    const auto* named = sql::without_parens(*run.first).as<sql::Column>();
-    if (!named) named = sql::without_parens(*run.rest[0].operand).as<sql::Column>();
-    return make_comparison(std::move(sides[0]), static_cast<Comparator>(run.rest[0].op), std::move(sides[1]), negated,
+    const auto* named = sql::without_parens(*chain.first).as<sql::Column>();
+    if (!named) named = sql::without_parens(*chain.rest[0].operand).as<sql::Column>();
+    return make_comparison(std::move(sides[0]), static_cast<Comparator>(chain.rest[0].op), std::move(sides[1]), negated,
                            named ? name_in_messages(named->name) : "");
   }
 
@@ -182,17 +184,17 @@ class Binder {
     return make_is_null(tested(node.column), node.negated != negated);
   }
 
-  std::vector<BoundPtr> operands_of(const sql::BinaryOp& run) const {
+  std::vector<BoundPtr> operands_of(const sql::BinaryOp& chain) const {
     std::vector<BoundPtr> operands;
-    operands.push_back(value(*run.first));
-    for (const sql::Operation& next : run.rest) operands.push_back(value(*next.operand));
+    operands.push_back(value(*chain.first));
+    for (const sql::Operation& next : chain.rest) operands.push_back(value(*next.operand));
     return operands;
   }
 
-  [[gnu::noinline]] BoundPtr value_of(const sql::BinaryOp& run) const {
+  [[gnu::noinline]] BoundPtr value_of(const sql::BinaryOp& chain) const {
     std::vector<sql::BinaryOperator> operators;
-    for (const sql::Operation& next : run.rest) operators.push_back(next.op);
-    return make_arithmetic(operands_of(run), std::move(operators));
+    for (const sql::Operation& next : chain.rest) operators.push_back(next.op);
+    return make_arithmetic(operands_of(chain), std::move(operators));
   }
 
   [[gnu::noinline]] BoundPtr value_of(const sql::Case& node) const {
@@ -236,20 +238,20 @@ class Binder {
   BoundPtr value_of(const sql::Paren& node) const { return value(*node.expr); }
 
   std::span<const ScopeColumn> columns_;
-  const ExprBindHooks& around_;
+  const ExprBindHooks& hooks_;
   CallContext& context_;
 };
 
 }  // namespace
 
-BoundPtr bind_expression(const SqlExpr& expr, std::span<const ScopeColumn> columns, const ExprBindHooks& around,
+BoundPtr bind_expression(const SqlExpr& expr, std::span<const ScopeColumn> columns, const ExprBindHooks& hooks,
                          CallContext& context) {
-  return Binder(columns, around, context).value(expr, around.place);
+  return Binder(columns, hooks, context).value(expr, hooks.place);
 }
 
-BoundPtr bind_condition(const SqlExpr& expr, std::span<const ScopeColumn> columns, const ExprBindHooks& around,
+BoundPtr bind_condition(const SqlExpr& expr, std::span<const ScopeColumn> columns, const ExprBindHooks& hooks,
                         CallContext& context) {
-  return Binder(columns, around, context).condition(expr, false);
+  return Binder(columns, hooks, context).condition(expr, false);
 }
 
 }  // namespace quorvane

@@ -1,7 +1,7 @@
-// Turns an expression as it was written into one that can run. Every wrong name, number of arguments
-// and type is reported here; a constant that fails, like 1 / 0, fails only when a row needs it.
+// The expression binder turns a syntax tree into a typed expression that can be evaluated. It reports every unknown
+// name, wrong number of arguments and wrong type. A constant that fails, like 1 / 0, fails only when a row needs it.
 //
-// SQL variables are read from the calling thread, and the clock from the Work.
+// SQL variables are read from the calling thread, and the clock from the CallContext.
 #pragma once
 
 #include <functional>
@@ -16,23 +16,23 @@ namespace sql {
 struct SqlExpr;
 }
 
-/// Is what the statement around an expression knows and the expression doesn't.
+/// What the enclosing statement contributes to the binding of an expression.
 struct ExprBindHooks {
-  /// Chooses the text for an unknown name if the whole expression is one.
+  /// Chooses the error message if the whole expression is an unknown column name.
   Place place = Place::expression;
 
-  /// Lets the messages about texts that are no numbers name the column, as in the WHERE over a stored table.
+  /// Whether the message about a non-numeric string names the column, as it does in the WHERE of a stored table.
   bool over_stored_table = false;
 
-  /// Is asked first about every node, parentheses too: for subqueries, aggregates, windows, searches.
-  /// It returns null for what isn't its business.
+  /// Called first for every node, parentheses included, so that the statement can bind subqueries, aggregates, window
+  /// calls and searches. It returns null for all other nodes.
   std::function<BoundPtr(const sql::SqlExpr&)> outside = nullptr;
 
-  /// Is asked about every name before the listed columns are; null leaves the name to them.
+  /// Called for every column name before the listed columns are searched. It returns null to leave the name to them.
   std::function<BoundPtr(const sql::Name&, Place)> column = nullptr;
 };
 
-/// Numbers columns by their place in the list.
+/// Binds a value. Columns are numbered by their position in the list.
 BoundPtr bind_expression(const sql::SqlExpr&, std::span<const ScopeColumn>, const ExprBindHooks&, CallContext&);
 
 /// Binds a WHERE, ON, HAVING or CHECK. The result is Boolean; a bare column or literal is refused.

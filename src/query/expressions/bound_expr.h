@@ -1,8 +1,8 @@
 // An expression after binding: every name is a column number and every node has one type, whatever
 // the data. Nodes are immutable, may be shared between trees, and run on any number of threads at once.
 //
-// bind.h makes them from the syntax tree and evaluate.h runs them. Those who add leaves of their own
-// find the constructors here.
+// bind.h makes bound expressions from the syntax tree, and evaluate.h evaluates them a block of rows at a time
+// (vectorized execution). The constructors of leaves are declared here.
 #pragma once
 
 #include <memory>
@@ -26,9 +26,9 @@ class Scope;
 
 using BoundPtr = std::shared_ptr<const BoundExpr>;
 
-/// Tells the types apart as far as expressions do.
+/// The classes of types that expressions distinguish.
 enum class Kind : uint8_t {
-  null,  // A NULL that takes the type its place asks for; it is Int64 until then.
+  null,  // An untyped NULL. It takes the type that its context requires, and is Int64 until then.
   boolean,
   integer,
   floating,
@@ -47,13 +47,13 @@ constexpr bool is_temporal(Kind kind) { return kind == Kind::date || kind == Kin
 /// Returns the name of a type in messages: Int64, Utf8, Date32.
 std::string type_name(const arrow::DataType&);
 
-/// Is what a node is computed on: between 1 and kMorselRows rows of a scope.
+/// The rows that a node is evaluated on: between 1 and kMorselRows rows of a scope.
 struct Block {
   const Scope& scope;
   RowSelection rows;
   CallContext& context;
-  const std::unordered_map<const BoundExpr*, ArrayPtr>* totals = nullptr;  // Of the nodes that need all rows.
-  bool dictionary_tried = false;                                           // A node further up has looked for one.
+  const std::unordered_map<const BoundExpr*, ArrayPtr>* totals = nullptr;  // Values of the nodes that need all rows.
+  bool dictionary_tried = false;  // An ancestor node has already tried evaluation on the dictionary.
 
   Block with(const RowSelection& others) const { return {scope, others, context, totals, dictionary_tried}; }
 };
@@ -62,15 +62,15 @@ class BoundExpr {
  public:
   virtual ~BoundExpr();
 
-  /// Is never a dictionary; all text is Utf8. The values may still come in any encoding of text.
+  /// The type is never a dictionary, and all text is Utf8. The values may still come in any encoding of text.
   const TypePtr& type() const { return type_; }
   Kind kind() const { return kind_; }
   const std::vector<BoundPtr>& operands() const { return operands_; }
 
-  /// Returns its number if this is a plain column.
+  /// Returns the column number if this node is a plain column.
   virtual std::optional<int> column() const { return std::nullopt; }
 
-  /// Returns its value as an array of one row if this is a constant, else null.
+  /// Returns the value as an array of one row if this node is a constant, else null.
   virtual ArrayPtr constant() const { return nullptr; }
 
   /// Tells whether equal rows may give different values, as with RAND.
@@ -80,25 +80,26 @@ class BoundExpr {
   /// `evaluate` must then get them all.
   bool needs_all_rows() const { return needs_all_rows_; }
 
-  /// Tells whether it has the same value for every row, whatever the data.
+  /// Tells whether the node has the same value for every row, whatever the data.
   bool is_uniform() const { return sole_text_column_ == kNoColumn && !volatile_; }
 
-  /// Returns the filter that passes exactly the rows for which this condition is true, if there is one.
-  /// Its tests name columns by their numbers in the scope. Answers count as constants once they are filled.
+  /// Returns the scan filter that passes exactly the rows for which this condition is true, if there is one
+  /// (predicate pushdown). The filter uses the column numbers of the scope. The result of a subquery counts as a
+  /// constant once it is filled.
   virtual std::optional<Filter> as_filter() const { return std::nullopt; }
 
-  // The rest is for nodes to call on their operands.
+  // Nodes call the following functions on their operands.
 
   /// Returns one value for each row.
   ArrayPtr values(const Block&) const;
 
-  /// Does the same, but returns a single value where that serves for all rows.
+  /// Like `values`, but returns a single value if it holds for all rows.
   ArrayPtr values_or_one(const Block&) const;
 
   /// Writes one bit for each row: whether this condition is true.
   void mask(const Block&, uint64_t* bits) const;
 
-  /// Tells whether this condition can't fail and costs less on all rows than picking some of them would.
+  /// Tells whether this condition cannot fail and is cheaper to evaluate on all rows than through a selection vector.
   virtual bool is_cheap() const { return false; }
 
   /// Returns the single value of a node that itself needs all rows, else null. The block may have any size.
@@ -117,7 +118,7 @@ class BoundExpr {
   Kind kind_;
   bool volatile_ = false;
   bool needs_all_rows_ = false;
-  int sole_text_column_ = kNoColumn;  // Its number, if all that is read is one column of text.
+  int sole_text_column_ = kNoColumn;  // The column's number if the node reads one text column and nothing else.
 
  private:
   bool tries_dictionary(const Block&) const;
@@ -132,10 +133,10 @@ std::vector<int> columns_read(const BoundExpr&);
 
 BoundPtr make_column(int number, const TypePtr&);
 
-/// Takes an array of one row.
+/// Makes a constant from an array of one row.
 BoundPtr make_constant(ArrayPtr);
 
-/// Makes all integers Int64, both floats Float64, JSON its text, and NULL a constant of Kind::null.
+/// Makes a constant from a value: integers become Int64, floats Float64, JSON text, and NULL has Kind::null.
 BoundPtr make_constant(const Value&);
 
 /// Returns the kind of the constant that a value makes.
@@ -146,22 +147,22 @@ ArrayPtr literal_to_array(std::span<const Value>);
 
 BoundPtr make_null(const TypePtr&);
 
-/// Returns the value of an expression that needs no rows, as an array of one. Returns null for any other, and if
-/// the value is an error, takes much memory, or waits for an answer.
+/// Returns the value of an expression that reads no column, as an array of one row. Returns null for any other
+/// expression, and if evaluation fails, takes much memory, or needs a subquery that has not run yet.
 ArrayPtr constant_value(const BoundExpr&);
 
-/// Returns a constant in place of a new node whose operands are all constants, if it has a `constant_value`.
-BoundPtr folded(BoundPtr);
+/// Constant folding: replaces a new node whose operands are all constants by its `constant_value`, if it has one.
+BoundPtr fold_constants(BoundPtr);
 
-/// Holds what a subquery or a search gave. It is filled once, after binding and before the first row.
+/// The result of a subquery or a search. It is filled once, after binding and before the first row is evaluated.
 struct SubqueryResult {
   ArrayPtr values;
 
-  /// Throws if it is too early.
+  /// Returns the values, or throws if they have not been filled in yet.
   const ArrayPtr& filled() const;
 };
 
-/// Makes a leaf for the one value of an answer, which is NULL if it has none. For IN, see membership.h.
-BoundPtr make_answer(std::shared_ptr<const SubqueryResult>, const TypePtr&);
+/// Makes a leaf for the value of a scalar subquery, which is NULL if it has no rows. For IN, see membership.h.
+BoundPtr make_scalar_subquery(std::shared_ptr<const SubqueryResult>, const TypePtr&);
 
 }  // namespace quorvane

@@ -13,7 +13,7 @@
 namespace quorvane {
 namespace {
 
-/// Hands the rows of a block to branches, and puts their results together.
+/// Distributes the rows of a block over branches and merges their results. A row is open until a branch takes it.
 class Branching {
  public:
   explicit Branching(const Block& block)
@@ -68,11 +68,11 @@ class Branching {
   const Block& block_;
   Bitmap open_;
   std::vector<ArrayPtr> parts_;
-  std::vector<uint32_t> sources_;  // Holds for each row the place of its value among those of all parts.
+  std::vector<uint32_t> sources_;  // For each row, the position of its value in the concatenation of the parts.
   uint32_t values_so_far_ = 0;
 };
 
-/// Has as operands its results, then its conditions or candidates, then the subject if there is one.
+/// A CASE expression. Its operands are the results, then the conditions or candidates, then the subject, if any.
 class Case final : public BoundExpr {
  public:
   /// `matches` compare the subject, as column 0, with a candidate, as column 1.
@@ -139,7 +139,8 @@ BoundPtr make_case(BoundPtr subject, std::vector<BoundPtr> matches, const std::v
   TypePtr type = unify(operands);
   operands.insert(operands.end(), conditions.begin(), conditions.end());
   if (subject) operands.push_back(std::move(subject));
-  return folded(std::make_shared<Case>(type, std::move(operands), results, conditions.size(), std::move(matches)));
+  return fold_constants(
+      std::make_shared<Case>(type, std::move(operands), results, conditions.size(), std::move(matches)));
 }
 
 }  // namespace
@@ -160,7 +161,7 @@ BoundPtr make_simple_case(BoundPtr subject, std::vector<BoundPtr> candidates, st
 
 BoundPtr make_coalesce(std::vector<BoundPtr> values) {
   TypePtr type = unify(values);
-  return folded(std::make_shared<Coalesce>(std::move(type), std::move(values)));
+  return fold_constants(std::make_shared<Coalesce>(std::move(type), std::move(values)));
 }
 
 }  // namespace quorvane

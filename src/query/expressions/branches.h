@@ -1,5 +1,5 @@
-// CASE and its kin. A branch is computed only for the rows that take it, and all branches are converted
-// to their common type.
+// CASE and COALESCE, on which the other conditional functions are built. A branch is evaluated only for the rows that
+// take it, and all branches are converted to their common type.
 #pragma once
 
 #include <vector>
@@ -8,10 +8,10 @@
 
 namespace quorvane {
 
-/// Gives each row the result of its first true condition. One result more than conditions is the ELSE.
+/// Gives each row the result of its first true condition. A result beyond the last condition is the ELSE.
 BoundPtr make_case(std::vector<BoundPtr> conditions, std::vector<BoundPtr> results);
 
-/// Does the same for the conditions `subject = candidate`, and computes the subject only once.
+/// Like `make_case` with the conditions `subject = candidate`, but evaluates the subject only once.
 BoundPtr make_simple_case(BoundPtr subject, std::vector<BoundPtr> candidates, std::vector<BoundPtr> results);
 
 /// Gives each row the first of the values that isn't NULL.

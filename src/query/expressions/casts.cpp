@@ -16,8 +16,8 @@ QUORVANE_HOT_LOOP void widen_all(const int32_t* from, int64_t count, int64_t* to
   for (int64_t i = 0; i < count; ++i) to[i] = from[i];
 }
 
-/// AVX2 has no instruction for this. So each half of n + 2^63 becomes the low bits of a double in which they count
-/// what they did in the integer, and the rest is taken away. Only the last sum is rounded.
+/// AVX2 cannot convert 64-bit integers to doubles. So each half of n + 2^63 is placed in the mantissa of a double whose
+/// exponent gives it its original weight, and the offsets are subtracted. Only the last addition rounds.
 QUORVANE_HOT_LOOP void widen_all(const int64_t* from, int64_t count, double* to) {
   for (int64_t i = 0; i < count; ++i) {
     uint64_t raised = from[i] ^ INT64_MIN;
@@ -93,7 +93,7 @@ const Conversion kConversions[] = {
     {Kind::timestamp, Kind::integer, relabel},
 };
 
-/// Lists the pairs for which the conversion above rounds, or for which there is none.
+/// The exact conversions for the pairs where kConversions rounds or has no entry.
 const Conversion kExactConversions[] = {
     {Kind::integer, Kind::floating, row_kernel(exact_float)},
     {Kind::integer, Kind::date, row_kernel(exact_days)},
@@ -139,7 +139,7 @@ Kernel number_from_text(std::string_view type) {
   });
 }
 
-/// Is a type that CAST can make. All are made from texts and integers too.
+/// A type that CAST can produce. Every target also accepts text and integers.
 struct CastTarget {
   DataType declared;
   std::string_view name;
@@ -214,7 +214,7 @@ BoundPtr make_cast(BoundPtr operand, DataType declared) {
   return convert(std::move(operand), target.type);
 }
 
-BoundPtr where_text_is_asked(BoundPtr operand) {
+BoundPtr try_convert_to_text(BoundPtr operand) {
   Kind kind = operand->kind();
   return kind == Kind::text || kind == Kind::null || is_temporal(kind) ? convert(std::move(operand), arrow::utf8())
                                                                        : nullptr;

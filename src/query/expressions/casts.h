@@ -1,4 +1,4 @@
-// Values from one type to another: as CAST asks for it, and where branches must agree on a type.
+// Type conversion: explicit, with CAST, and implicit, where several values must agree on a type.
 #pragma once
 
 #include <span>
@@ -8,16 +8,16 @@
 
 namespace quorvane {
 
-/// Returns the type that holds the values of all these: equal types stay; one float makes numbers floats;
-/// a boolean among numbers is 0 or 1; a date beside a timestamp is its midnight; one text makes all text.
-/// Any other mixture is an error that names two of the types. No type at all gives Int64.
+/// Returns the type that holds the values of all these types. Equal types stay; a float makes all numbers floats; a
+/// boolean among numbers is 0 or 1; a date beside a timestamp is its midnight; a text makes everything text.
+/// Any other mixture is an error that names two of the types. An empty list gives Int64.
 TypePtr common_type(std::span<const TypePtr>);
 
-/// Does the same for expressions, where a NULL literal has no say.
+/// Returns the common type of expressions, ignoring NULL literals.
 TypePtr common_type(std::span<const BoundPtr>);
 
-/// Converts to a type that `common_type` may return for it. Besides, floats are cut to integers, dates and
-/// timestamps give their counts, and text is read as a timestamp, or as NULL if it is none.
+/// Converts to a type that `common_type` may return. It also truncates floats to integers, turns dates and timestamps
+/// into their day and microsecond counts, and parses text as a timestamp, giving NULL if that fails.
 ArrayPtr convert(const ArrayPtr&, const TypePtr&);
 BoundPtr convert(BoundPtr, const TypePtr&);
 
@@ -27,7 +27,7 @@ ArrayPtr convert_exactly(const ArrayPtr&, const TypePtr&);
 /// Makes CAST(operand AS type).
 BoundPtr make_cast(BoundPtr operand, DataType);
 
-/// Returns the operand as text if it is a text, a date, a timestamp or NULL; else null.
-BoundPtr where_text_is_asked(BoundPtr operand);
+/// Converts an operand that is used as text. Returns null unless it is a text, a date, a timestamp or NULL.
+BoundPtr try_convert_to_text(BoundPtr operand);
 
 }  // namespace quorvane

@@ -44,7 +44,7 @@ void compare_integers_with_floats(Comparator comparator, const Arguments& argume
   const Cells<double> right(arguments[1]);
   with_operator(comparator, [&](auto holds) {
     pack_bits(arguments.rows, bits, [=](int64_t i) {
-      // Rounding keeps the order, so only a tie needs a closer look.
+      // Rounding preserves the order, so only a tie needs an exact comparison.
       double rounded = left[i];
       if (rounded != right[i]) return holds(rounded, right[i]);
       return rounded == 0x1p63 ? holds(0, 1) : holds(left[i], static_cast<int64_t>(rounded));
@@ -70,7 +70,7 @@ Range<T> range_of(Comparator comparator, const T& ceiling, const T& floor) {
   return {Bound<T>{ceiling}, Bound<T>{floor}};
 }
 
-/// Treats `<>` as the NOT of `=`.
+/// A comparison of two operands. `<>` is represented as a negated `=`.
 class Comparison final : public Predicate {
  public:
   Comparison(BoundPtr left, Comparator comparator, BoundPtr right, bool negated)
@@ -128,16 +128,16 @@ class Comparison final : public Predicate {
   Comparator comparator_;
 };
 
-/// Returns a NULL or a text constant in the type that the other side asks for.
-BoundPtr read_beside(const BoundExpr& other, BoundPtr side, std::string_view column) {
+/// Converts an untyped NULL or a text constant to the type of the side that it is compared with.
+BoundPtr coerce_for_comparison(const BoundExpr& other, BoundPtr side, std::string_view column) {
   if (side->kind() == Kind::null) return make_null(other.type());
   ArrayPtr constant = side->constant();
   if (!constant || side->kind() != Kind::text || !(is_number(other.kind()) || is_temporal(other.kind()))) return side;
   if (constant->IsNull(0)) return make_null(other.type());
-  return make_constant(read_beside(other.kind(), TextColumn(*constant)[0], column));
+  return make_constant(coerce_for_comparison(other.kind(), TextColumn(*constant)[0], column));
 }
 
-/// Gives a constant the type of the other side if that loses nothing, so that a column stays as it is.
+/// Gives a constant the type of the other side if that is lossless, so that a column needs no conversion.
 void adapt_to(const BoundExpr& other, BoundPtr& side) {
   if (!side->constant() || side->kind() == other.kind() || other.kind() == Kind::text) return;
   ArrayPtr adapted = convert_exactly(side->constant(), other.type());
@@ -177,7 +177,7 @@ bool can_compare(Kind left, Kind right) {
   return is_number(first) && is_number(second);
 }
 
-Value read_beside(Kind kind, std::string_view text, std::string_view column) {
+Value coerce_for_comparison(Kind kind, std::string_view text, std::string_view column) {
   if (kind == Kind::integer && column == "_id") {
     auto id = number_or_refusal<uint64_t>(text, "unsigned integer", column);
     return id > INT64_MAX ? Value::float64(id) : Value::int64(id);
@@ -213,8 +213,8 @@ ArrayPtr vector_bytes(const arrow::Array& vectors) {
 std::pair<BoundPtr, BoundPtr> make_comparable(BoundPtr left, BoundPtr right, std::string_view column,
                                               Comparator comparator) {
   if (left->kind() == Kind::null) left = make_null(right->type());
-  right = read_beside(*left, std::move(right), column);
-  left = read_beside(*right, std::move(left), column);
+  right = coerce_for_comparison(*left, std::move(right), column);
+  left = coerce_for_comparison(*right, std::move(left), column);
   if (is_vector(*left) && is_vector(*right) && (comparator == equal || comparator == unequal))
     return {make_vector_bytes(std::move(left)), make_vector_bytes(std::move(right))};
   if (!can_compare(left->kind(), right->kind()))
@@ -237,7 +237,7 @@ BoundPtr make_comparison(BoundPtr left, Comparator comparator, BoundPtr right, b
     std::swap(left, right);
     comparator = kMirrored[int(comparator)];
   }
-  return folded(std::make_shared<Comparison>(std::move(left), comparator, std::move(right), negated));
+  return fold_constants(std::make_shared<Comparison>(std::move(left), comparator, std::move(right), negated));
 }
 
 BoundPtr make_between(const BoundPtr& operand, BoundPtr low, BoundPtr high, bool negated, std::string_view column) {

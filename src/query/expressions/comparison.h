@@ -30,9 +30,9 @@ BoundPtr make_comparison(BoundPtr left, Comparator, BoundPtr right, bool negated
 /// Makes `operand [NOT] BETWEEN low AND high`, which is NULL if any of the three is.
 BoundPtr make_between(const BoundPtr& operand, BoundPtr low, BoundPtr high, bool negated, std::string_view column = {});
 
-/// Returns the number or timestamp that a text constant means beside the given kind, or throws.
-/// Beside any other kind it stays a text.
-Value read_beside(Kind, std::string_view text, std::string_view column);
+/// Parses a text constant that is compared with a number or a date, or throws. Compared with any other kind, it stays
+/// a text.
+Value coerce_for_comparison(Kind, std::string_view text, std::string_view column);
 
 /// Tells whether the expression is `a = b`. Its two operands are then as `make_comparable` left them.
 bool is_equality(const BoundExpr&);

@@ -1,7 +1,8 @@
-// A correlated subquery is computed before the expression around it, so also for rows whose CASE never reaches it.
-// Its errors therefore travel as a column of notes beside its values, and are raised only where a value is read.
+// Deferred errors. A correlated subquery runs before the expression around it, so it also runs for rows whose CASE
+// never reaches it. Its errors therefore travel in a column beside its values, and are raised only when a value is
+// read.
 //
-// A note is a text: one letter for the kind of the error, then its message. Rows without an error have NULL.
+// A deferred error is a text: one letter for the kind of the error, then its message. Rows without an error have NULL.
 #pragma once
 
 #include "base/error.h"
@@ -10,21 +11,22 @@
 
 namespace quorvane {
 
-struct NotedValues {
+struct FallibleValues {
   ArrayPtr values;
-  ArrayPtr notes;
+  ArrayPtr errors;
 };
 
-/// Returns an array of one note.
-ArrayPtr note_of(const Error&);
+/// Encodes the error as an array of one row.
+ArrayPtr defer_error(const Error&);
 
-/// Returns the one value that is computed, or NULL and a note. Cancelling and lack of memory are raised at once.
-NotedValues attempt(FunctionRef<ArrayPtr()> compute, const TypePtr&);
+/// Returns the single value that `compute` gives, or NULL and its deferred error. Cancellation and lack of memory are
+/// raised at once.
+FallibleValues attempt(FunctionRef<ArrayPtr()> compute, const TypePtr&);
 
-/// Returns the values, or raises the first error that is noted.
-ArrayPtr values_or_error(const NotedValues&);
+/// Returns the values, or raises the first deferred error.
+ArrayPtr values_or_error(const FallibleValues&);
 
-/// Does the same for the rows that the expression is asked for.
-BoundPtr make_values_or_error(BoundPtr values, BoundPtr notes);
+/// Makes an expression that does the same for the rows on which it is evaluated.
+BoundPtr make_values_or_error(BoundPtr values, BoundPtr errors);
 
 }  // namespace quorvane

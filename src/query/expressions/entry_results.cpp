@@ -14,11 +14,11 @@
 
 namespace quorvane {
 
-/// Holds the results for all entries and, behind them, that for NULL.
+/// The results for all dictionary entries, followed by the result for NULL.
 struct EntryResults::Results {
-  ArrayPtr values;                    // Is null if one of them is an error.
-  std::vector<uint8_t> is_true;       // Repeats those of a condition as bytes, which are quicker to look up.
-  std::optional<uint32_t> only_true;  // Comparing with one place is quicker still, and `=` mostly leaves one.
+  ArrayPtr values;                    // Null if evaluation failed for some entry.
+  std::vector<uint8_t> is_true;       // The values of a condition as bytes, which are quicker to look up than bits.
+  std::optional<uint32_t> only_true;  // The only true entry, as is usual for `=`. Comparing keys is quicker still.
 
   std::vector<uint32_t> places_of(const arrow::Array& column) const {
     return dictionary_keys(column, values->length() - 1);
@@ -26,7 +26,7 @@ struct EntryResults::Results {
 };
 
 struct EntryResults::Dictionary {
-  std::shared_ptr<arrow::ArrayData> entries;  // Holding them keeps their addresses from being used again.
+  std::shared_ptr<arrow::ArrayData> entries;  // Holding the entries keeps their addresses from being reused.
   std::atomic<int64_t> rows_seen = 0;
   Lazy<Results> results;
 };
@@ -60,7 +60,7 @@ std::shared_ptr<const EntryResults::Results> EntryResults::results_for(const arr
   if (column.type_id() != arrow::Type::DICTIONARY) return nullptr;
   std::shared_ptr<Dictionary> dictionary = recall(column.data()->dictionary);
 
-  // Waiting for as many rows as there are entries at most doubles the cost of whichever way is the better.
+  // Evaluating row by row until as many rows as entries were seen costs at most twice the better of the two ways.
   if ((dictionary->rows_seen += column.length()) < dictionary->entries->length) return nullptr;
   const Results& results =
       dictionary->results.get([&] { return compute(*arrow::MakeArray(dictionary->entries), context); });
@@ -90,7 +90,7 @@ EntryResults::Results EntryResults::compute(const arrow::Array& entries, CallCon
     results.values = evaluate(expression_, {scope, {0, std::ssize(rows)}, context, nullptr, true});
   } catch (const Error& error) {
     if (error.kind() == ErrorKind::interrupted) throw;
-    return results;  // Perhaps no row that is asked for has the entry that failed.
+    return results;  // The failing entry may not occur in any row that is evaluated.
   }
   if (expression_.kind() == Kind::boolean)
     for (std::optional<bool> value : static_cast<const arrow::BooleanArray&>(*results.values))

@@ -1,5 +1,5 @@
-// Runs an expression that reads nothing but one column of text once for each entry of that column's
-// dictionary, and once for NULL, instead of once for each row. The answers are the same either way.
+// Evaluation on dictionary-encoded text. An expression that reads only one text column is evaluated once for each
+// dictionary entry, and once for NULL, instead of once for each row. The results are the same either way.
 #pragma once
 
 #include <memory>
@@ -9,12 +9,12 @@
 
 namespace quorvane {
 
-/// Remembers the results for the dictionaries seen last. Any number of threads may use it.
+/// Caches the results for the most recently seen dictionaries. Any number of threads may use it.
 class EntryResults {
  public:
   EntryResults(const BoundExpr& expression, int column) : expression_(expression), column_(column) {}
 
-  /// These do what the functions of BoundExpr do, also where the column isn't a dictionary.
+  /// These behave like the functions of BoundExpr, even if the column is not dictionary-encoded.
   ArrayPtr values(const Block&) const;
   void mask(const Block&, uint64_t* bits) const;
 
@@ -22,7 +22,7 @@ class EntryResults {
   struct Dictionary;
   struct Results;
 
-  /// Returns null if the rows must be computed singly.
+  /// Returns null if the expression must be evaluated row by row.
   std::shared_ptr<const Results> results_for(const arrow::Array& column, CallContext&) const;
   std::shared_ptr<Dictionary> recall(const std::shared_ptr<arrow::ArrayData>& entries) const;
   Results compute(const arrow::Array& entries, CallContext&) const;
@@ -30,7 +30,7 @@ class EntryResults {
   const BoundExpr& expression_;
   int column_;
   mutable std::mutex mutex_;
-  mutable std::vector<std::shared_ptr<Dictionary>> recent_;
+  mutable std::vector<std::shared_ptr<Dictionary>> recent_;  // Guarded by mutex_; the most recent is last.
 };
 
 }  // namespace quorvane

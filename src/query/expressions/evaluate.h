@@ -1,5 +1,5 @@
-// Runs bound expressions. Only the rows asked for count: no other row can make a call fail, nor can a
-// row in a branch that it doesn't take, or right of an AND or OR that is already decided.
+// Evaluates bound expressions. Only the selected rows can make a call fail. A row cannot fail in a branch that it does
+// not take, nor to the right of an AND or OR that is already decided.
 #pragma once
 
 #include "query/expressions/bound_expr.h"
@@ -7,14 +7,14 @@
 
 namespace quorvane {
 
-/// Is the number of rows that is fastest to ask for at a time.
+/// The block size at which evaluation is fastest.
 inline constexpr int64_t kExpressionBlockRows = 8192;
 
 /// Returns one value for each row. Text comes in any encoding, dictionaries too; their entries may repeat.
 /// Up to kMorselRows rows are computed on the calling thread, more in parallel, which the scope must allow.
 ArrayPtr evaluate(const BoundExpr&, const Scope&, const RowSelection&, CallContext&);
 
-/// Does the same for the rows of a block of any size; this is for nodes.
+/// The same for a block of any size. Nodes call this overload.
 ArrayPtr evaluate(const BoundExpr&, const Block&);
 
 /// Writes words_for_bits(rows.count) words: bit i says that the condition is true, not false or NULL,

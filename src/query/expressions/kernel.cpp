@@ -50,7 +50,7 @@ Arguments::Arguments(std::vector<ArrayPtr> values, const TypePtr& type, CallCont
 }
 
 BoundPtr make_call(TypePtr type, std::vector<BoundPtr> operands, Kernel kernel) {
-  return folded(std::make_shared<KernelCall>(std::move(type), std::move(operands), std::move(kernel)));
+  return fold_constants(std::make_shared<KernelCall>(std::move(type), std::move(operands), std::move(kernel)));
 }
 
 void clear_null_bits(const arrow::Array& array, int64_t rows, uint64_t* bits) {

@@ -1,4 +1,4 @@
-// What nodes are made of that work on whole, dense arrays and know nothing of rows and scopes.
+// Kernels: functions over whole, dense arrays, which know nothing of selection vectors and scopes.
 #pragma once
 
 #include <arrow/array.h>
@@ -29,7 +29,7 @@ struct Arguments {
 /// Returns `rows` values of the result type.
 using Kernel = std::function<ArrayPtr(const Arguments&)>;
 
-/// Makes a node that runs the kernel on the values of its operands, or the constant that it gives.
+/// Makes a node that runs the kernel on the values of its operands. Constant operands are folded.
 BoundPtr make_call(TypePtr, std::vector<BoundPtr> operands, Kernel);
 
 /// Clears the bits of the rows where the array is NULL. A single value stands for all rows.
@@ -46,7 +46,7 @@ TextWriter text_writer_for(const Arguments&);
 
 void flip_bits(uint64_t* bits, int64_t count);
 
-/// Is `write_bits` compiled for the processor at hand. The test must not throw.
+/// `write_bits`, compiled for the processor at hand. The test must not throw.
 template <class Test>
 QUORVANE_HOT_LOOP __attribute__((flatten)) void pack_bits(int64_t count, uint64_t* bits, Test test) {
   write_bits(bits, count, test);
@@ -59,7 +59,7 @@ struct Repeated {
   T operator[](int64_t) const { return value; }
 };
 
-/// Calls `loop` with two things that `[]` reads: for each argument a pointer or, for a single value, a Repeated.
+/// Calls `loop` with two indexable arguments: each is a pointer or, for a single value, a Repeated.
 template <class T, class Loop>
 auto with_two_arguments(const Arguments& arguments, Loop loop) {
   const T* left = arguments[0].data()->GetValues<T>(1);

@@ -1,10 +1,11 @@
-// The nodes without operands: columns, constants and answers.
+// The nodes without operands: columns, constants and the results of scalar subqueries.
 
 #include <arrow/array.h>
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "base/assert.h"
 #include "data/array_writer.h"
 #include "data/take_rows.h"
 #include "data/text_column.h"
@@ -50,18 +51,18 @@ class Constant final : public BoundExpr {
   ArrayPtr value_;
 };
 
-class AnswerLeaf final : public BoundExpr {
+class ScalarSubqueryLeaf final : public BoundExpr {
  public:
-  AnswerLeaf(std::shared_ptr<const SubqueryResult> answer, const TypePtr& type)
-      : BoundExpr(shown_type(type), {}), answer_(std::move(answer)) {}
+  ScalarSubqueryLeaf(std::shared_ptr<const SubqueryResult> subquery, const TypePtr& type)
+      : BoundExpr(shown_type(type), {}), subquery_(std::move(subquery)) {}
 
  private:
   ArrayPtr compute(const Block&) const override {
-    const ArrayPtr& values = answer_->filled();
+    const ArrayPtr& values = subquery_->filled();
     return values->length() == 0 ? make_null_array(type(), 1) : without_dictionary(values->Slice(0, 1));
   }
 
-  std::shared_ptr<const SubqueryResult> answer_;
+  std::shared_ptr<const SubqueryResult> subquery_;
 };
 
 template <class T, class Read>
@@ -113,6 +114,7 @@ Kind kind_of(const Value& value) {
 }
 
 ArrayPtr literal_to_array(std::span<const Value> values) {
+  QV_ASSERT(!values.empty());
   switch (kind_of(values[0])) {
     case Kind::null:
       return make_null_array(arrow::int64(), values.size());
@@ -137,6 +139,7 @@ ArrayPtr literal_to_array(std::span<const Value> values) {
 }
 
 BoundPtr make_constant(ArrayPtr value) {
+  QV_ASSERT(value->length() == 1);
   value = without_dictionary(value);
   return std::make_shared<Constant>(value, kind_of(*value->type()));
 }
@@ -159,7 +162,7 @@ ArrayPtr constant_value(const BoundExpr& expression) {
   }
 }
 
-BoundPtr folded(BoundPtr node) {
+BoundPtr fold_constants(BoundPtr node) {
   if (!std::ranges::all_of(node->operands(), [](const BoundPtr& operand) { return !!operand->constant(); }))
     return node;
   ArrayPtr value = constant_value(*node);
@@ -171,8 +174,8 @@ const ArrayPtr& SubqueryResult::filled() const {
   return values;
 }
 
-BoundPtr make_answer(std::shared_ptr<const SubqueryResult> answer, const TypePtr& type) {
-  return std::make_shared<AnswerLeaf>(std::move(answer), type);
+BoundPtr make_scalar_subquery(std::shared_ptr<const SubqueryResult> subquery, const TypePtr& type) {
+  return std::make_shared<ScalarSubqueryLeaf>(std::move(subquery), type);
 }
 
 }  // namespace quorvane

@@ -10,8 +10,8 @@ namespace {
 
 constexpr size_t kNowhere = std::string_view::npos;
 
-/// Returns the first place from `from` on where the needle, which isn't empty, begins. It looks for the
-/// first and the last byte at 32 places at once, which leaves few to look at closely.
+/// Returns the first position from `from` on where the non-empty needle begins. It compares the needle's first and last
+/// byte at 32 positions at once, which leaves few candidates for a full comparison.
 QUORVANE_HOT_LOOP size_t find_needle(const char* text, size_t size, const char* needle, size_t length, size_t from) {
   using Bytes = char __attribute__((vector_size(32)));
   for (; from + length + sizeof(Bytes) <= size + 1; from += sizeof(Bytes)) {
@@ -42,7 +42,7 @@ void mark_rows_containing(const TextColumn& texts, std::string_view needle, uint
   }
 }
 
-/// Returns the texts that start with the prefix. No byte of UTF-8 is 0xFF, so the last can be raised.
+/// Returns the range of the texts that start with the prefix. UTF-8 has no byte 0xFF, so the last can be incremented.
 Range<std::string> texts_starting_with(const std::string& prefix) {
   std::string beyond = prefix;
   ++beyond.back();
@@ -86,7 +86,10 @@ LikeMatcher::LikeMatcher(std::string_view pattern) {
     return;
   }
   if (open_start) add_any_run();
-  is_plain ? add_literal(inner) : add_tokens(inner);
+  if (is_plain)
+    add_literal(inner);
+  else
+    add_tokens(inner);
   if (open_end) add_any_run();
 }
 
@@ -121,7 +124,7 @@ const std::string* LikeMatcher::sole_literal(bool run_before, bool run_after) co
 }
 
 bool LikeMatcher::matches(std::string_view text) const {
-  // After a mismatch only the last `%` takes more of the text: whatever an earlier one could take, it can too.
+  // After a mismatch, backtracking to the last `%` suffices: it can absorb whatever an earlier one could.
   size_t behind_run = kNowhere, run_end = 0;
   for (size_t next = 0, at = 0;;) {
     const Token* token = next < tokens_.size() ? &tokens_[next++] : nullptr;
@@ -152,9 +155,9 @@ bool LikeMatcher::matches(std::string_view text) const {
 }
 
 BoundPtr make_like(BoundPtr operand, std::string_view pattern, bool negated) {
-  operand = where_text_is_asked(std::move(operand));
+  operand = try_convert_to_text(std::move(operand));
   if (!operand) throw Error{ErrorKind::invalid_data, "LIKE requires string column"};
-  return folded(std::make_shared<Like>(std::move(operand), pattern, negated));
+  return fold_constants(std::make_shared<Like>(std::move(operand), pattern, negated));
 }
 
 }  // namespace quorvane

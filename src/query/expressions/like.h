@@ -13,7 +13,7 @@
 
 namespace quorvane {
 
-/// Needs at worst the product of the lengths of text and pattern. Any number of threads may share it.
+/// A compiled LIKE pattern. Matching takes at worst O(text length × pattern length). Threads may share a matcher.
 class LikeMatcher {
  public:
   explicit LikeMatcher(std::string_view pattern);
@@ -39,7 +39,7 @@ class LikeMatcher {
   std::vector<Token> tokens_;
 };
 
-/// Makes `operand [NOT] LIKE pattern`. A NULL is like nothing, so it passes NOT LIKE.
+/// Makes `operand [NOT] LIKE pattern`. A NULL matches no pattern, so it passes NOT LIKE.
 BoundPtr make_like(BoundPtr operand, std::string_view pattern, bool negated);
 
 }  // namespace quorvane

@@ -18,7 +18,7 @@ void add_to(Filter& whole, Filter part) {
   std::ranges::move(part.parts, std::back_inserter(whole.parts));
 }
 
-/// Is an AND, which a false operand decides, or an OR, which a true one decides.
+/// An AND, which a false operand decides, or an OR, which a true one decides. Undecided rows are called open.
 class Junction final : public BoundExpr {
  public:
   Junction(Needs needs, std::vector<BoundPtr> operands)
@@ -40,7 +40,7 @@ class Junction final : public BoundExpr {
   }
 
  private:
-  /// Calls `step` for one operand after the other while there are open rows.
+  /// Calls `step` for one operand after the other, as long as some rows are open.
   void while_open(const Block& block, const uint64_t* open, auto step) const {
     for (size_t i = 0; i < operands().size(); ++i) {
       if (i % 1024 == 1023) block.context.check_cancelled();
@@ -50,7 +50,7 @@ class Junction final : public BoundExpr {
     }
   }
 
-  /// Needn't tell false from NULL, so a NULL decides an AND too.
+  /// A mask does not distinguish false from NULL, so here a NULL decides an AND too.
   void compute_mask(const Block& block, uint64_t* open) const override {
     set_all_bits(open, block.rows.count);
     Words passing(words_for_bits(block.rows.count));
@@ -76,7 +76,7 @@ class Junction final : public BoundExpr {
     return make_array(type(), rows, open.buffer(), known.buffer());
   }
 
-  /// Closes the rows that the values decide, and marks those as unknown that stay open with a NULL.
+  /// Closes the rows that the values decide. Rows that stay open with a NULL are marked as unknown.
   [[gnu::noinline]] void decide(const arrow::Array& values, const Subset& subset, int64_t rows, uint64_t* open,
                                 uint64_t* known) const {
     Words own(words_for_bits(subset.size())), is_true(words_for_bits(rows)), is_valid(words_for_bits(rows));
@@ -111,7 +111,7 @@ BoundPtr make_junction(Needs needs, std::vector<BoundPtr> conditions) {
     else
       operands.push_back(std::move(condition));
   }
-  return folded(std::make_shared<Junction>(needs, std::move(operands)));
+  return fold_constants(std::make_shared<Junction>(needs, std::move(operands)));
 }
 
 }  // namespace

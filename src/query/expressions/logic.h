@@ -1,4 +1,4 @@
-// AND and OR, with three truth values. Operands run from the left, each on the rows still undecided.
+// AND and OR in three-valued logic. Operands are evaluated from the left, each only on the rows still undecided.
 #pragma once
 
 #include <vector>
@@ -13,7 +13,7 @@ BoundPtr make_and(std::vector<BoundPtr>);
 /// Joins conditions with OR; none gives the constant false.
 BoundPtr make_or(std::vector<BoundPtr>);
 
-/// Returns the conditions whose AND this one is, in order; just itself if it is no AND.
+/// Splits an AND into its conjuncts, in order. Any other condition is its own only conjunct.
 std::vector<BoundPtr> conjuncts(const BoundPtr&);
 
 }  // namespace quorvane

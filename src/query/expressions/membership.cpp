@@ -16,8 +16,8 @@
 namespace quorvane {
 namespace {
 
-/// Below so many equalities, comparing with each is faster than a look into a set.
-constexpr size_t kFewestJoined = 4;
+/// With fewer equalities than this, comparing with each constant is faster than a set lookup.
+constexpr size_t kMinMergedEqualities = 4;
 
 bool has_bytes(Kind kind) { return kind == Kind::text || kind == Kind::bytes; }
 
@@ -43,14 +43,14 @@ std::vector<T> present(const arrow::Array& values) {
 
 class InSet final : public Predicate {
  public:
-  InSet(BoundPtr operand, std::shared_ptr<const SubqueryResult> answer, OnNull on_null, bool negated)
-      : Predicate({std::move(operand)}, on_null, negated), answer_(std::move(answer)) {}
+  InSet(BoundPtr operand, std::shared_ptr<const SubqueryResult> subquery, OnNull on_null, bool negated)
+      : Predicate({std::move(operand)}, on_null, negated), subquery_(std::move(subquery)) {}
 
  private:
   /// Returns the members in the type of the operand; those that no operand can equal are NULL.
   const ArrayPtr& members() const {
     return members_.get([&] {
-      const ArrayPtr& values = answer_->filled();
+      const ArrayPtr& values = subquery_->filled();
       return values->type_id() == arrow::Type::FIXED_SIZE_LIST ? vector_bytes(*values)
                                                                : convert_exactly(values, operands()[0]->type());
     });
@@ -74,26 +74,26 @@ class InSet final : public Predicate {
   }
 
   std::optional<Accepted> accepted() const override {
-    if (!answer_->values) return std::nullopt;
+    if (!subquery_->values) return std::nullopt;
     Kind kind = operands()[0]->kind();
     if (has_bytes(kind)) return OneOf<std::string>{present<std::string, Text>(*members())};
     if (kind == Kind::floating) return OneOf<double>{present<double>(*members())};
     return OneOf<int64_t>{present<int64_t>(*convert(members(), arrow::int64()))};
   }
 
-  std::shared_ptr<const SubqueryResult> answer_;
+  std::shared_ptr<const SubqueryResult> subquery_;
   Lazy<ArrayPtr> members_;
   Lazy<IntegerSet> integers_;
   Lazy<std::unordered_set<Text>> texts_;
 };
 
-BoundPtr make_in_set(BoundPtr operand, std::shared_ptr<const SubqueryResult> answer, const TypePtr& type,
+BoundPtr make_in_set(BoundPtr operand, std::shared_ptr<const SubqueryResult> subquery, const TypePtr& type,
                      OnNull on_null, bool negated) {
   // The members take the type of the operand, so it changes only if it is a NULL, a vector or a text to be read.
-  BoundPtr comparable = make_comparable(operand, make_answer(answer, type)).first;
+  BoundPtr comparable = make_comparable(operand, make_scalar_subquery(subquery, type)).first;
   if (operand->kind() == Kind::null || operand->kind() == Kind::other || operand->kind() == Kind::text)
     operand = std::move(comparable);
-  return folded(std::make_shared<InSet>(std::move(operand), std::move(answer), on_null, negated));
+  return fold_constants(std::make_shared<InSet>(std::move(operand), std::move(subquery), on_null, negated));
 }
 
 BoundPtr make_in_values(BoundPtr operand, std::span<const Value> values, OnNull on_null, bool negated) {
@@ -115,7 +115,7 @@ std::optional<Value> constant_of_equality(const BoundExpr& condition) {
 BoundPtr make_in_list(BoundPtr operand, std::span<const Value> list, bool negated, std::string_view column) {
   std::map<Kind, std::vector<Value>> by_kind;
   for (const Value& written : list) {
-    Value value = written.is_string() ? read_beside(operand->kind(), written.as_bytes(), column) : written;
+    Value value = written.is_string() ? coerce_for_comparison(operand->kind(), written.as_bytes(), column) : written;
     by_kind[kind_of(value)].push_back(std::move(value));
   }
   OnNull on_null = operand->kind() == Kind::text ? OnNull::fails : OnNull::unknown;
@@ -126,14 +126,14 @@ BoundPtr make_in_list(BoundPtr operand, std::span<const Value> list, bool negate
   return negated ? make_and(std::move(tests)) : make_or(std::move(tests));
 }
 
-BoundPtr make_in_answer(BoundPtr operand, std::shared_ptr<const SubqueryResult> answer, const TypePtr& type,
-                        bool negated) {
+BoundPtr make_in_subquery(BoundPtr operand, std::shared_ptr<const SubqueryResult> subquery, const TypePtr& type,
+                          bool negated) {
   if (type->id() == arrow::Type::NA) return make_constant(Value::boolean(negated));
-  return make_in_set(std::move(operand), std::move(answer), type, OnNull::fails, negated);
+  return make_in_set(std::move(operand), std::move(subquery), type, OnNull::fails, negated);
 }
 
-std::vector<BoundPtr> join_equalities(std::vector<BoundPtr> alternatives) {
-  if (alternatives.size() < kFewestJoined) return alternatives;
+std::vector<BoundPtr> merge_equalities(std::vector<BoundPtr> alternatives) {
+  if (alternatives.size() < kMinMergedEqualities) return alternatives;
   struct Equalities {
     std::vector<size_t> places;
     std::vector<Value> constants;
@@ -147,7 +147,7 @@ std::vector<BoundPtr> join_equalities(std::vector<BoundPtr> alternatives) {
     equalities.constants.push_back(std::move(*constant));
   }
   for (const auto& [column, equalities] : by_column) {
-    if (equalities.places.size() < kFewestJoined) continue;
+    if (equalities.places.size() < kMinMergedEqualities) continue;
     BoundPtr operand = alternatives[equalities.places[0]]->operands()[0];
     for (size_t place : equalities.places) alternatives[place] = nullptr;
     alternatives[equalities.places[0]] = make_in_values(operand, equalities.constants, OnNull::unknown, false);

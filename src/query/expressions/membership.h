@@ -1,4 +1,4 @@
-// IN: whether a value is among others, each compared as `=` does it.
+// The IN predicate. A value is compared with each member as `=` would compare them.
 #pragma once
 
 #include <span>
@@ -12,11 +12,11 @@ namespace quorvane {
 /// a NULL in the list where nothing else matches. `column` is as for `make_comparable`.
 BoundPtr make_in_list(BoundPtr operand, std::span<const Value> list, bool negated, std::string_view column = {});
 
-/// Makes `operand [NOT] IN (SELECT …)` for an answer whose values will have the given type.
+/// Makes `operand [NOT] IN (SELECT …)` for a subquery whose values will have the given type.
 /// It is never NULL: NULLs on either side match nothing.
-BoundPtr make_in_answer(BoundPtr operand, std::shared_ptr<const SubqueryResult>, const TypePtr& type, bool negated);
+BoundPtr make_in_subquery(BoundPtr operand, std::shared_ptr<const SubqueryResult>, const TypePtr& type, bool negated);
 
-/// Returns the operands of an OR, with the equalities between one column and constants joined into one IN.
-std::vector<BoundPtr> join_equalities(std::vector<BoundPtr> alternatives);
+/// Rewrites the operands of an OR: equalities between one column and constants are merged into one IN.
+std::vector<BoundPtr> merge_equalities(std::vector<BoundPtr> alternatives);
 
 }  // namespace quorvane

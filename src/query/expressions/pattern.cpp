@@ -15,7 +15,7 @@ namespace {
 
 constexpr int64_t kMostBytesOfPattern = 32 << 20;
 
-/// Joining rows to lines pays from so many rows on, and while the copy stays in the processor's cache.
+/// Searching rows as the lines of one text pays off from this many rows on, and while the copy fits in the cache.
 constexpr int64_t kFewestLines = 64;
 constexpr size_t kMostBytesOfLines = 1 << 20;
 
@@ -74,8 +74,8 @@ void Pattern::mark_rows(const TextColumn& texts, uint64_t* bits) {
   write_bits(bits, texts.size(), [&](size_t row) { return !texts.is_null(row) && is_found_in(texts[row]); });
 }
 
-/// Searches the rows as the lines of one text, if that means the same. Starting a search costs more than
-/// going through a short text.
+/// Searches the rows as the lines of one text, because starting a search costs more than scanning a short text.
+/// Returns false if that could change the result or would not pay off.
 bool Pattern::mark_rows_as_lines(const TextColumn& texts, uint64_t* bits) {
   if (!works_on_lines_ || texts.is_dictionary() || texts.size() < kFewestLines) return false;
   std::string_view bytes = texts.all_entries();
@@ -143,7 +143,7 @@ void Pattern::append_expanded(TextWriter& out, std::string_view replacement) con
   out.append(replacement);
 }
 
-/// Takes a number or a name, and gives the empty text if there is no such group.
+/// Returns the text of the group with this number or name, or the empty text if there is no such group.
 std::string_view Pattern::group_named(std::string_view name) const {
   if (std::optional<uint64_t> number = parse_number<uint64_t>(name))
     return *number < groups_.size() ? view_of(groups_[*number]) : "";
@@ -153,7 +153,7 @@ std::string_view Pattern::group_named(std::string_view name) const {
 
 struct PatternSlot::Spare {
   std::mutex mutex;
-  std::vector<std::unique_ptr<Pattern>> patterns;
+  std::vector<std::unique_ptr<Pattern>> patterns;  // Guarded by mutex.
 };
 
 PatternSlot::PatternSlot() : spare_(std::make_shared<Spare>()) {}
@@ -177,14 +177,14 @@ Pattern& PatternSlot::compiled(std::string_view source) {
 }
 
 BoundPtr make_pattern_test(BoundPtr text, std::string pattern, OnNull on_null, bool negated) {
-  return folded(std::make_shared<PatternTest>(std::move(text), std::move(pattern), on_null, negated));
+  return fold_constants(std::make_shared<PatternTest>(std::move(text), std::move(pattern), on_null, negated));
 }
 
 BoundPtr make_regexp(BoundPtr operand, std::string_view written, bool negated) {
   std::string pattern;
   for (char character : written) pattern += character == '*' ? ".*" : std::string(1, character);
   if (Pattern tried(pattern); !tried.error().empty()) throw Error{ErrorKind::invalid_input, tried.error()};
-  operand = where_text_is_asked(std::move(operand));
+  operand = try_convert_to_text(std::move(operand));
   if (!operand) throw Error{ErrorKind::invalid_data, "REGEXP requires string column"};
   return make_pattern_test(std::move(operand), std::move(pattern), OnNull::fails, negated);
 }

@@ -19,7 +19,7 @@ namespace quorvane {
 
 class TextColumn;
 
-/// Belongs to one thread at a time: threads that share a compiled expression wait for each other.
+/// A compiled regular expression. One thread uses it at a time, because threads that share an RE2 contend for its lock.
 class Pattern {
  public:
   explicit Pattern(std::string_view source);
@@ -27,15 +27,15 @@ class Pattern {
 
   const std::string& source() const { return source_; }
 
-  /// Returns why the pattern doesn't compile, or the empty text. The functions below need one that does.
+  /// Returns why the pattern doesn't compile, or the empty text. The functions below require a pattern that compiles.
   const std::string& error() const { return error_; }
 
   bool is_found_in(std::string_view text) const;
 
-  /// Sets the bits of the rows in which it is found.
+  /// Sets the bits of the rows in which the pattern is found.
   void mark_rows(const TextColumn&, uint64_t* bits);
 
-  /// Returns the text of a group of the first match, if it took part in that. Group 0 is the whole match.
+  /// Returns the text of a group in the first match, if the group took part in it. Group 0 is the whole match.
   std::optional<std::string_view> extract(std::string_view text, int64_t group);
 
   /// Appends the text with every match replaced. $1, ${1} and ${name} stand for groups, $$ for a dollar sign.
@@ -56,8 +56,8 @@ class Pattern {
   std::vector<re2::StringPiece> groups_;
 };
 
-/// Holds the pattern that one thread is using. Its copies start without one, and take over those that
-/// earlier copies have left behind; so a constant pattern is compiled once for each lane.
+/// The pattern that one thread is using. Copies of a slot share a pool: a copy starts empty and takes over a pattern
+/// that an earlier copy has returned, so a constant pattern is compiled once for each worker.
 class PatternSlot {
  public:
   PatternSlot();
@@ -73,7 +73,7 @@ class PatternSlot {
   std::unique_ptr<Pattern> held_;
 };
 
-/// Makes the test whether a pattern that compiles is found in a text.
+/// Makes the condition that the pattern, which must compile, is found in a text.
 BoundPtr make_pattern_test(BoundPtr text, std::string pattern, OnNull, bool negated);
 
 /// Makes `operand [NOT] REGEXP pattern`, where `*` means `.*`. A NULL matches nothing, so it passes NOT REGEXP.

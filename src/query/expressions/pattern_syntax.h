@@ -1,4 +1,4 @@
-// Says a regular expression the way RE2 wants it.
+// Translates a regular expression from the syntax that SQL accepts into that of RE2.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@ namespace quorvane {
 
 struct TranslatedPattern {
   std::string text;
-  std::string error;                   // Is empty unless the pattern is refused here; RE2 finds all other faults.
+  std::string error;                   // Empty unless the translation refuses the pattern; RE2 finds all other faults.
   bool may_name_ends_of_text = false;  // It starts with ^, holds \A or \z, or switches flags off.
 };
 

@@ -36,7 +36,7 @@ ArrayPtr Predicate::compute(const Block& block) const { return result_of(Argumen
 }
 
 BoundPtr make_is_null(BoundPtr operand, bool negated) {
-  return folded(std::make_shared<IsNotNull>(std::move(operand), !negated));
+  return fold_constants(std::make_shared<IsNotNull>(std::move(operand), !negated));
 }
 
 BoundPtr make_not(BoundPtr condition) {

@@ -1,5 +1,5 @@
-// The leaves of conditions: comparisons, IN, LIKE, REGEXP and IS NULL. Each tests the values of its
-// operands, says what a NULL among them gives, and carries its own NOT.
+// Predicates are the leaves of conditions: comparisons, IN, LIKE, REGEXP and IS NULL. Each tests the values of its
+// operands, defines the result for a NULL operand, and can be negated.
 #pragma once
 
 #include "query/expressions/kernel.h"
@@ -19,7 +19,7 @@ class Predicate : public BoundExpr {
 
   bool negated() const { return negated_; }
 
-  /// Sets the bits, which are clear, of the rows that pass. Those of rows with a NULL don't matter.
+  /// Sets the bits of the rows that pass; all bits start clear. The bits of rows with a NULL are ignored.
   virtual void test(const Arguments&, uint64_t* bits) const = 0;
 
   /// Returns the values of the first operand that pass, if a scan can test for them.
@@ -35,7 +35,7 @@ class Predicate : public BoundExpr {
 
 BoundPtr make_is_null(BoundPtr operand, bool negated);
 
-/// Makes the NOT of a condition that has none of its own.
+/// Negates a condition into which NOT cannot be pushed down.
 BoundPtr make_not(BoundPtr condition);
 
 }  // namespace quorvane

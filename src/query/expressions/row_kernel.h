@@ -1,4 +1,4 @@
-// Makes a kernel from a function of one row, and reads the types from that function.
+// Makes a kernel from a function of one row. The argument and result types are deduced from that function.
 //
 // Parameters are int64_t, int32_t, double, bool or Text. A row where one of them is NULL gives NULL without a
 // call, unless that parameter is a std::optional. The result is one of the same types or a std::string, perhaps
@@ -120,11 +120,14 @@ template <class T>
 struct ResultWriter<std::optional<T>> : ResultWriter<T> {
   using ResultWriter<T>::ResultWriter;
   void add(int64_t row, const std::optional<T>& value) {
-    value ? ResultWriter<T>::add(row, *value) : this->add_null(row);
+    if (value)
+      ResultWriter<T>::add(row, *value);
+    else
+      this->add_null(row);
   }
 };
 
-/// Knows the parameters of a function of one row, and how its result is written.
+/// Deduces the parameters of a function of one row, and how its result is written.
 template <class Signature>
 struct RowFunction;
 

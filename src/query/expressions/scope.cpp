@@ -10,8 +10,8 @@
 namespace quorvane {
 
 std::optional<int> find_column(std::span<const ScopeColumn> columns, const sql::Name& name) {
-  auto first_that = [&](auto fits) -> std::optional<int> {
-    auto found = std::ranges::find_if(columns, fits);
+  auto first_that = [&](auto matches) -> std::optional<int> {
+    auto found = std::ranges::find_if(columns, matches);
     return found == columns.end() ? std::nullopt : std::optional<int>(found - columns.begin());
   };
   auto has_name = [&](const ScopeColumn& column) { return column.name == name.column; };

@@ -1,4 +1,4 @@
-// What an expression sees: columns that keep the name of their source, and rows to read them from.
+// Name resolution for expressions, and the interface through which they read their input columns.
 #pragma once
 
 #include <optional>
@@ -24,11 +24,11 @@ struct ScopeColumn {
   bool hidden = false;  // `*` leaves it out.
 };
 
-/// Returns the first column that the name means. `label.column` means that source and no other;
-/// a label that no source has is ignored if there is only one source.
+/// Returns the first column that the name refers to. `label.column` refers to that source and no other, but an
+/// unknown label is ignored if there is only one source.
 std::optional<int> find_column(std::span<const ScopeColumn>, const sql::Name&);
 
-/// Says where a column is named. Each place has its own text for a name that is unknown.
+/// Where in a statement a column is named. Each place has its own error message for an unknown name.
 enum class Place {
   expression,
   select_item,
@@ -39,22 +39,22 @@ enum class Place {
 
 Error unknown_column(Place, std::string_view name);
 
-/// Hands out the values of columns, by the numbers that they were given in binding.
+/// The input of an expression: it supplies the values of columns, by the numbers that they were given in binding.
 class Scope {
  public:
   virtual ~Scope() = default;
 
-  /// Returns one value for each of the rows. Text may come in any encoding; it pays to return the
-  /// same dictionary again and again.
+  /// Returns one value for each of the rows. Text may come in any encoding. Returning the same dictionary on every
+  /// call lets expressions reuse their results for its entries.
   virtual ArrayPtr values(int column, const RowSelection&) const = 0;
 };
 
-/// Shows arrays in memory to any number of threads.
+/// A scope over arrays in memory. Any number of threads may read it.
 class BatchScope final : public Scope {
  public:
   explicit BatchScope(const arrow::RecordBatch&);
 
-  /// Numbers loose arrays from `first` on.
+  /// The arrays become the columns `first`, `first` + 1, and so on.
   explicit BatchScope(std::vector<ArrayPtr> columns, int first = 0) : columns_(std::move(columns)), first_(first) {}
 
   ArrayPtr values(int column, const RowSelection&) const override;

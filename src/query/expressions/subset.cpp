@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/assert.h"
 #include "base/bits.h"
 #include "base/list_bits.h"
 
@@ -11,14 +12,15 @@ Subset::Subset(const Block& block, const uint64_t* bits) : whole_(block), size_(
   if (is_whole()) return;
   places_.resize(size_ + kListSlack);
   list_set_bits(bits, block.rows.count, 0, places_.data());
-  if (!block.rows.picked) return;
-  picked_.resize(size_);
-  for (int64_t i = 0; i < size_; ++i) picked_[i] = block.rows.picked[places_[i]];
+  if (!block.rows.selected) return;
+  selected_.resize(size_);
+  for (int64_t i = 0; i < size_; ++i) selected_[i] = block.rows.selected[places_[i]];
 }
 
 Block Subset::block() const {
+  QV_ASSERT(size_ > 0);
   if (is_whole()) return whole_;
-  return whole_.with({whole_.rows.first, size_, whole_.rows.picked ? picked_.data() : places_.data()});
+  return whole_.with({whole_.rows.first, size_, whole_.rows.selected ? selected_.data() : places_.data()});
 }
 
 void Subset::spread(const uint64_t* bits, uint64_t* whole_bits) const {

@@ -1,4 +1,4 @@
-// Some of the rows of a block, for the nodes that run an operand on fewer rows than they were asked for.
+// A selection vector over a block, for the nodes that evaluate an operand on only some of their rows.
 #pragma once
 
 #include <vector>
@@ -9,18 +9,18 @@ namespace quorvane {
 
 class Subset {
  public:
-  /// Takes the rows of the block whose bits are set.
+  /// Selects the rows of the block whose bits are set.
   Subset(const Block&, const uint64_t* bits);
 
   int64_t size() const { return size_; }
 
-  /// Returns a block of only these rows, of which there must be some. It borrows from the subset.
+  /// Returns a block of only these rows, of which there must be at least one. The block borrows from the subset.
   Block block() const;
 
   /// Returns the rows as positions in the whole block, for taking from an array of that block's values.
   RowSelection places() const { return {0, size_, is_whole() ? nullptr : places_.data()}; }
 
-  /// Takes one bit for each of these rows and writes one for each row of the whole block.
+  /// Scatters one bit for each of these rows into a bitmap over the whole block.
   void spread(const uint64_t* bits, uint64_t* whole_bits) const;
 
   /// Writes one bit for each row of the whole block: whether it is one of these and the condition is true.
@@ -32,7 +32,7 @@ class Subset {
   const Block& whole_;
   int64_t size_;
   std::vector<uint16_t> places_;
-  std::vector<uint16_t> picked_;  // Is needed only if the whole block is itself picked.
+  std::vector<uint16_t> selected_;  // Needed only if the whole block has a selection vector itself.
 };
 
 }  // namespace quorvane

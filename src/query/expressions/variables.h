@@ -18,7 +18,7 @@ using SqlVariables = std::unordered_map<std::string, Value>;
 
 const SqlVariables& thread_variables();
 
-/// Lets a thread work for another one: while it lives, the thread has these variables in place of its own.
+/// Lets a thread work on behalf of another: while this object lives, the given variables replace the thread's own.
 class BorrowedVariables {
  public:
   explicit BorrowedVariables(SqlVariables);

@@ -19,11 +19,11 @@ ArrowSchemaPtr plain_schema(const arrow::Schema& schema) {
   return arrow::schema(std::move(fields));
 }
 
-/// Runs one piece until it ends or has given `wanted` rows.
-std::vector<BatchPtr> run_piece(const Stream& stream, size_t piece, uint64_t wanted) {
+/// Runs one morsel until it ends or has produced `wanted` rows.
+std::vector<BatchPtr> run_morsel(const Stream& stream, size_t morsel, uint64_t wanted) {
   std::vector<BatchPtr> batches;
   uint64_t rows = 0;
-  stream.produce(piece, [&](const BatchPtr& batch) {
+  stream.produce(morsel, [&](const BatchPtr& batch) {
     batches.push_back(batch);
     rows += batch->num_rows();
     return rows < wanted;
@@ -35,12 +35,12 @@ std::vector<BatchPtr> run_piece(const Stream& stream, size_t piece, uint64_t wan
 
 Stream stream_of(BatchPtr batch) {
   return {plain_schema(*batch->schema()), divide_up(batch->num_rows(), kMorselRows),
-          [batch](size_t piece, Emit emit) { emit(batch->Slice(piece * kMorselRows, kMorselRows)); }};
+          [batch](size_t morsel, Emit emit) { emit(batch->Slice(morsel * kMorselRows, kMorselRows)); }};
 }
 
 Stream stream_of(const ArrowSchemaPtr& schema, std::vector<BatchPtr> batches) {
   auto shared = std::make_shared<const std::vector<BatchPtr>>(std::move(batches));
-  return {plain_schema(*schema), shared->size(), [shared](size_t piece, Emit emit) { emit((*shared)[piece]); }};
+  return {plain_schema(*schema), shared->size(), [shared](size_t morsel, Emit emit) { emit((*shared)[morsel]); }};
 }
 
 std::vector<BatchPtr> collect_batches(const Stream& stream, CallContext& context, uint64_t offset, uint64_t limit) {
@@ -53,10 +53,10 @@ std::vector<BatchPtr> collect_batches(const Stream& stream, CallContext& context
     limit -= taken;
     if (taken > 0) kept.push_back(taken == rows ? batch : batch->Slice(skipped, taken));
   };
-  for (Rounds wave(stream.pieces, limit == kNoLimit ? stream.pieces : 1); wave && limit > 0; wave.advance()) {
+  for (Rounds round(stream.morsels, limit == kNoLimit ? stream.morsels : 1); round && limit > 0; round.advance()) {
     const uint64_t wanted = saturating_add(offset, limit);
-    auto run = [&](size_t i) { return run_piece(stream, wave.first() + i, wanted); };
-    for (const auto& batches : map_ordered(context, wave.size(), run)) std::ranges::for_each(batches, keep);
+    auto run = [&](size_t i) { return run_morsel(stream, round.first() + i, wanted); };
+    for (const auto& batches : map_ordered(context, round.size(), run)) std::ranges::for_each(batches, keep);
   }
   return kept;
 }

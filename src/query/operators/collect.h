@@ -1,4 +1,4 @@
-// The two ends of a chain of operators: a batch becomes a stream, a stream becomes a batch.
+// The source and the sink of a pipeline: a batch becomes a stream, a stream becomes a batch.
 #pragma once
 
 #include <vector>
@@ -9,15 +9,14 @@
 
 namespace quorvane {
 
-/// Cuts a batch into pieces of at most kMorselRows rows, without copying.
+/// Cuts a batch into morsels of at most kMorselRows rows, without copying.
 Stream stream_of(BatchPtr);
 
-/// Makes each batch a piece.
+/// Makes each batch a morsel.
 Stream stream_of(const ArrowSchemaPtr&, std::vector<BatchPtr>);
 
-/// Runs the stream and returns its batches in order, as they were emitted, without the first
-/// `offset` rows and without those behind the next `limit`. Under a limit, pieces run in waves of
-/// 1, 2, 4, … until there are enough rows.
+/// Runs the stream and returns its batches in order, with OFFSET and LIMIT applied. Under a limit, morsels run in
+/// rounds of 1, 2, 4, … until there are enough rows.
 std::vector<BatchPtr> collect_batches(const Stream&, CallContext&, uint64_t offset = 0, uint64_t limit = kNoLimit);
 
 /// Returns the same rows as one batch. It holds no dictionary; text and bytes take their Large

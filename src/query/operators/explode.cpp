@@ -13,7 +13,7 @@ namespace {
 
 struct Element {
   std::string_view text;
-  int64_t position;  // Is negative for a NULL list.
+  int64_t position;  // Negative for a NULL list.
 };
 
 BatchPtr batch_of(const arrow::RecordBatch& lists, std::span<const uint32_t> rows, std::span<const Element> elements,
@@ -76,9 +76,9 @@ Stream explode(Stream lists, Explosion explosion) {
   if (explosion.with_positions) fields.push_back(arrow::field("", arrow::int64()));
   fields.push_back(arrow::field("", arrow::utf8()));
   ArrowSchemaPtr schema = arrow::schema(std::move(fields));
-  return {schema, lists.pieces,
-          [produce = std::move(lists.produce), explosion = std::move(explosion), schema](size_t piece, Emit emit) {
-            produce(piece, [&](const BatchPtr& batch) { return explode_batch(*batch, explosion, schema, emit); });
+  return {schema, lists.morsels,
+          [produce = std::move(lists.produce), explosion = std::move(explosion), schema](size_t morsel, Emit emit) {
+            produce(morsel, [&](const BatchPtr& batch) { return explode_batch(*batch, explosion, schema, emit); });
           }};
 }
 

@@ -24,82 +24,82 @@ namespace {
 
 constexpr uint64_t kBytesPerPair = 8;
 
-/// Sorting the indexed rows by their keys pays if each is looked up about so often.
+/// Sorting the build side by its keys pays if each of its rows is looked up about this often.
 constexpr uint64_t kProbesPerSortedRow = 4;
 
-/// Only a join that multiplies rows gives more in one piece.
+/// Only a join that multiplies rows produces more in one morsel.
 constexpr uint64_t kMostRowsReadAhead = 8 * kMorselRows;
 
-/// Reads a stream from its start, wave by wave, and keeps what it has read.
+/// Buffers the start of a stream, round by round, to learn its size.
 class ReadAhead {
  public:
   explicit ReadAhead(Stream stream) : source_(std::move(stream)) {}
 
   uint64_t rows() const { return rows_; }
-  size_t pieces() const { return source_.pieces; }
-  bool is_done() const { return pieces_read_ == source_.pieces; }
+  size_t morsels() const { return source_.morsels; }
+  bool is_done() const { return morsels_read_ == source_.morsels; }
 
-  /// Reads the next wave, unless one of its pieces is too large to hold. Tells whether it did.
-  bool read_wave(CallContext& context) {
-    std::vector<std::vector<BatchPtr>> pieces(std::min(work_sizes().first_wave_pieces, source_.pieces - pieces_read_));
+  /// Reads the next round, unless one of its morsels is too large to hold. Returns whether it did.
+  bool read_round(CallContext& context) {
+    std::vector<std::vector<BatchPtr>> morsels(
+        std::min(work_sizes().first_round_morsels, source_.morsels - morsels_read_));
     std::atomic<bool> is_too_large = false;
-    parallel_for(context, pieces.size(), [&](size_t i) {
+    parallel_for(context, morsels.size(), [&](size_t i) {
       uint64_t rows = 0;
-      source_.produce(pieces_read_ + i, [&](const BatchPtr& batch) {
-        pieces[i].push_back(batch);
+      source_.produce(morsels_read_ + i, [&](const BatchPtr& batch) {
+        morsels[i].push_back(batch);
         if ((rows += batch->num_rows()) > kMostRowsReadAhead) is_too_large = true;
         return rows <= kMostRowsReadAhead;
       });
     });
     if (is_too_large) return false;
-    for (const BatchPtr& batch : pieces | std::views::join) {
+    for (const BatchPtr& batch : morsels | std::views::join) {
       rows_ += batch->num_rows();
       batches_.push_back(batch);
     }
-    pieces_read_ += pieces.size();
+    morsels_read_ += morsels.size();
     return true;
   }
 
-  /// Returns all rows of the stream; each batch that has been read is a piece.
+  /// Returns the whole stream again. Each buffered batch is a morsel.
   Stream to_stream() && {
-    const size_t pieces = batches_.size() + source_.pieces - pieces_read_;
+    const size_t morsels = batches_.size() + source_.morsels - morsels_read_;
     auto self = std::make_shared<const ReadAhead>(std::move(*this));
-    return {self->source_.schema, pieces, [self](size_t piece, Emit emit) {
-              if (piece < self->batches_.size())
-                emit(self->batches_[piece]);
+    return {self->source_.schema, morsels, [self](size_t morsel, Emit emit) {
+              if (morsel < self->batches_.size())
+                emit(self->batches_[morsel]);
               else
-                self->source_.produce(piece - self->batches_.size() + self->pieces_read_, emit);
+                self->source_.produce(morsel - self->batches_.size() + self->morsels_read_, emit);
             }};
   }
 
  private:
   Stream source_;
-  size_t pieces_read_ = 0;
+  size_t morsels_read_ = 0;
   std::vector<BatchPtr> batches_;
   uint64_t rows_ = 0;
 };
 
-/// Tells whether the right side has more than twice the rows of the left. It reads the side that is behind until that
-/// has ended, so of the larger side it holds little more than the comparison needs. A side that can't be held
-/// counts as the larger.
+/// Returns whether the right side has more than twice the rows of the left. It always reads the side that is behind, so
+/// it buffers little more of the larger side than the comparison needs. A side that can't be buffered counts as larger.
 bool right_is_much_larger(ReadAhead& left, ReadAhead& right, CallContext& context) {
   while (true) {
     const bool is_larger = right.rows() > 2 * left.rows();
     ReadAhead& behind = is_larger ? left : right;
     if (behind.is_done()) return is_larger;
-    if (!behind.read_wave(context)) return !is_larger;
+    if (!behind.read_round(context)) return !is_larger;
   }
 }
 
-/// Is a block of pairs: a row of a streamed batch, and an indexed row or kNoRow.
+/// A block of row pairs: a row of a probe batch, and a build row or kNoRow.
 struct Pairs {
-  PoolVector<uint32_t> streamed;
-  PoolVector<uint32_t> indexed;
+  PoolVector<uint32_t> probe;
+  PoolVector<uint32_t> build;
 
-  size_t size() const { return streamed.size(); }
+  size_t size() const { return probe.size(); }
   void resize(size_t size) {
-    streamed.resize(size);
-    indexed.resize(size);
+    probe.resize(size);
+    build.resize(size);
   }
 };
 
@@ -109,66 +109,67 @@ QUORVANE_HOT_LOOP bool all_found(std::span<const uint32_t> matches) {
   return highest != kNoRow;
 }
 
-/// Joins batches of one side with all rows of the other.
+/// Holds the build side and its index. Any number of workers may probe at once.
 class HashJoin {
  public:
-  HashJoin(Join join, bool streams_right, BatchPtr indexed, CallContext& context)
+  HashJoin(Join join, bool probes_right, BatchPtr build_rows, CallContext& context)
       : kind_(join.kind),
-        streams_right_(streams_right),
-        streamed_(std::move(streams_right ? join.right : join.left)),
-        other_(std::move(streams_right ? join.left : join.right)),
+        probes_right_(probes_right),
+        probe_side_(std::move(probes_right ? join.right : join.left)),
+        build_side_(std::move(probes_right ? join.left : join.right)),
         condition_(std::move(join.condition)),
-        indexed_(std::move(indexed)),
-        index_(indexed_, other_.keys, context),
-        paired_(kind_ == JoinKind::full ? indexed_->num_rows() : 0),
+        build_rows_(std::move(build_rows)),
+        index_(build_rows_, build_side_.keys, context),
+        matched_(kind_ == JoinKind::full ? build_rows_->num_rows() : 0),
         output_schema_(schema_of(&JoinSide::output)),
         tested_schema_(schema_of(&JoinSide::tested)),
         context_(context) {
-    if (kind_ == JoinKind::full || streamed_.rows.pieces * kMorselRows < kProbesPerSortedRow * indexed_->num_rows())
+    if (kind_ == JoinKind::full ||
+        probe_side_.rows.morsels * kMorselRows < kProbesPerSortedRow * build_rows_->num_rows())
       return;
-    if (const auto order = index_.take_order_of_keys()) indexed_ = take_rows(*indexed_, *order, context);
+    if (const auto order = index_.take_order_of_keys()) build_rows_ = take_rows(*build_rows_, *order, context);
   }
 
   const ArrowSchemaPtr& schema() const { return output_schema_; }
 
   /// Emits the result for one batch, and returns whether more is wanted.
   bool probe(const arrow::RecordBatch& batch, Emit emit) {
-    PoolVector<uint32_t> matches = index_.first_matches(batch, streamed_.keys);
+    PoolVector<uint32_t> matches = index_.first_matches(batch, probe_side_.keys);
     if (is_one_to_one(matches)) return emit(gather(batch, nullptr, matches, &JoinSide::output, output_schema_));
     Cursor cursor;
     while (cursor.row < matches.size()) {
       context_.check_cancelled();
       Pairs pairs = next_pairs(matches, cursor);
       if (condition_ && pairs.size() > 0) keep_passing(batch, pairs);
-      if (kind_ == JoinKind::full) mark_paired(pairs);
-      if (kind_ != JoinKind::inner) pairs = settle(pairs, cursor);
-      if (pairs.size() > 0 && !emit(gather(batch, &pairs.streamed, pairs.indexed, &JoinSide::output, output_schema_)))
+      if (kind_ == JoinKind::full) mark_matched(pairs);
+      if (kind_ != JoinKind::inner) pairs = emit_outer_rows(pairs, cursor);
+      if (pairs.size() > 0 && !emit(gather(batch, &pairs.probe, pairs.build, &JoinSide::output, output_schema_)))
         return false;
     }
     return true;
   }
 
-  /// Returns the indexed rows that no batch has been paired with, beside NULLs.
-  BatchPtr left_over() const {
+  /// Returns the build rows that no probe row has matched, padded with NULLs.
+  BatchPtr unmatched_build_rows() const {
     Pairs pairs;
-    for (size_t row = 0; row < paired_.size(); ++row)
-      if (!paired_[row]) pairs.indexed.push_back(row);
-    pairs.streamed.assign(pairs.indexed.size(), kNoRow);
-    const BatchPtr no_rows = take(arrow::RecordBatch::MakeEmpty(streamed_.rows.schema));
-    return gather(*no_rows, &pairs.streamed, pairs.indexed, &JoinSide::output, output_schema_);
+    for (size_t row = 0; row < matched_.size(); ++row)
+      if (!matched_[row]) pairs.build.push_back(row);
+    pairs.probe.assign(pairs.build.size(), kNoRow);
+    const BatchPtr no_rows = take(arrow::RecordBatch::MakeEmpty(probe_side_.rows.schema));
+    return gather(*no_rows, &pairs.probe, pairs.build, &JoinSide::output, output_schema_);
   }
 
  private:
   using ColumnList = std::vector<int> JoinSide::*;
 
   struct Cursor {
-    uint32_t row = 0;        // Is the first whose pairs haven't all been made.
-    uint32_t unsettled = 0;  // Is the first that has had no pair and hasn't been given up.
+    uint32_t row = 0;              // The first probe row whose pairs haven't all been made.
+    uint32_t first_unmatched = 0;  // The first probe row that has neither matched nor been emitted as unmatched.
   };
 
   bool wants_only_existence() const { return kind_ == JoinKind::semi || kind_ == JoinKind::anti; }
 
-  /// Tells whether the matches are the result as they stand, as where a foreign key meets its primary key.
+  /// Returns whether each probe row gives exactly one output row, as when a foreign key meets its primary key.
   bool is_one_to_one(std::span<const uint32_t> matches) const {
     if (!index_.is_unique() || condition_ || matches.empty()) return false;
     return kind_ == JoinKind::left || kind_ == JoinKind::right || (kind_ == JoinKind::inner && all_found(matches));
@@ -176,12 +177,13 @@ class HashJoin {
 
   ArrowSchemaPtr schema_of(ColumnList list) const {
     arrow::FieldVector fields;
-    for (const JoinSide* side : {streams_right_ ? &other_ : &streamed_, streams_right_ ? &streamed_ : &other_})
+    for (const JoinSide* side :
+         {probes_right_ ? &build_side_ : &probe_side_, probes_right_ ? &probe_side_ : &build_side_})
       for (int column : side->*list) fields.push_back(side->rows.schema->field(column)->WithNullable(true));
     return arrow::schema(std::move(fields));
   }
 
-  /// Makes the next block of pairs with equal keys. `matches` has for each row the partner that is due.
+  /// Makes the next block of pairs with equal keys. `matches` has each probe row's next build row.
   Pairs next_pairs(std::span<uint32_t> matches, Cursor& cursor) const {
     const bool takes_one = index_.is_unique() || (wants_only_existence() && !condition_);
     const size_t room = std::min(work_sizes().block_pairs, takes_one ? matches.size() - cursor.row : SIZE_MAX);
@@ -190,16 +192,16 @@ class HashJoin {
     size_t count = 0, row = cursor.row;
     if (takes_one) {
       for (const size_t end = row + room; row < end; ++row) {
-        pairs.streamed[count] = row;
-        pairs.indexed[count] = matches[row];
+        pairs.probe[count] = row;
+        pairs.build[count] = matches[row];
         count += matches[row] != kNoRow;
       }
     } else {
       while (row < matches.size() && count < room) {
         uint32_t partner = matches[row];
         for (; partner != kNoRow && count < room; partner = index_.next_match(partner), ++count) {
-          pairs.streamed[count] = row;
-          pairs.indexed[count] = partner;
+          pairs.probe[count] = row;
+          pairs.build[count] = partner;
         }
         matches[row] = partner;
         row += partner == kNoRow;
@@ -212,78 +214,80 @@ class HashJoin {
 
   void keep_passing(const arrow::RecordBatch& batch, Pairs& pairs) const {
     PoolVector<uint64_t> bits(words_for_bits(pairs.size()), 0);
-    condition_(gather(batch, &pairs.streamed, pairs.indexed, &JoinSide::tested, tested_schema_), bits.data());
+    condition_(gather(batch, &pairs.probe, pairs.build, &JoinSide::tested, tested_schema_), bits.data());
     size_t count = 0;
     for_each_set_bit(bits.data(), pairs.size(), [&](size_t i) {
-      pairs.streamed[count] = pairs.streamed[i];
-      pairs.indexed[count++] = pairs.indexed[i];
+      pairs.probe[count] = pairs.probe[i];
+      pairs.build[count++] = pairs.build[i];
     });
     pairs.resize(count);
   }
 
-  void mark_paired(const Pairs& pairs) {
-    for (uint32_t row : pairs.indexed)
-      if (!paired_[row].load(std::memory_order_relaxed)) paired_[row].store(true, std::memory_order_relaxed);
+  void mark_matched(const Pairs& pairs) {
+    for (uint32_t row : pairs.build)
+      if (!matched_[row].load(std::memory_order_relaxed)) matched_[row].store(true, std::memory_order_relaxed);
   }
 
-  /// Returns the rows of an outer, semi or anti join: what it shows of the pairs, and of the rows that have had their
-  /// chance and found none.
-  Pairs settle(const Pairs& pairs, Cursor& cursor) const {
-    Pairs shown;
-    shown.resize(pairs.size() + cursor.row - std::min(cursor.row, cursor.unsettled));
+  /// Turns matches into join output. An outer join emits every match and pads unmatched probe rows with NULL, a semi
+  /// join emits only a probe row's first match, and an anti join emits only unmatched probe rows.
+  Pairs emit_outer_rows(const Pairs& matches, Cursor& cursor) const {
+    Pairs output;
+    output.resize(matches.size() + cursor.row - std::min(cursor.row, cursor.first_unmatched));
     size_t count = 0;
-    auto show = [&](uint32_t streamed, uint32_t indexed) {
-      shown.streamed[count] = streamed;
-      shown.indexed[count++] = indexed;
+    auto emit = [&](uint32_t probe_row, uint32_t build_row) {
+      output.probe[count] = probe_row;
+      output.build[count++] = build_row;
     };
-    uint32_t unsettled = cursor.unsettled;
-    auto give_up_before = [&](uint32_t row) {
+    uint32_t first_unmatched = cursor.first_unmatched;
+    auto emit_unmatched_before = [&](uint32_t row) {
       if (kind_ == JoinKind::semi) return;
-      for (; unsettled < row; ++unsettled) show(unsettled, kNoRow);
+      for (; first_unmatched < row; ++first_unmatched) emit(first_unmatched, kNoRow);
     };
-    for (size_t i = 0; i < pairs.size(); ++i) {
-      const uint32_t row = pairs.streamed[i];
-      give_up_before(row);
-      if (kind_ == JoinKind::semi ? row >= unsettled : kind_ != JoinKind::anti) show(row, pairs.indexed[i]);
-      unsettled = row + 1;
+    const bool is_outer = !wants_only_existence();
+    for (size_t i = 0; i < matches.size(); ++i) {
+      const uint32_t probe_row = matches.probe[i];
+      emit_unmatched_before(probe_row);
+      const bool is_first_match = probe_row >= first_unmatched;
+      if (is_outer || (kind_ == JoinKind::semi && is_first_match)) emit(probe_row, matches.build[i]);
+      first_unmatched = probe_row + 1;
     }
-    give_up_before(cursor.row);
-    cursor.unsettled = std::max(unsettled, cursor.row);
-    shown.resize(count);
-    return shown;
+    emit_unmatched_before(cursor.row);
+    cursor.first_unmatched = std::max(first_unmatched, cursor.row);
+    output.resize(count);
+    return output;
   }
 
-  /// Takes all rows of the batch if no `streamed` ones are named.
-  BatchPtr gather(const arrow::RecordBatch& batch, const PoolVector<uint32_t>* streamed,
-                  std::span<const uint32_t> indexed, ColumnList list, const ArrowSchemaPtr& schema) const {
+  /// A null `probe_rows` stands for all rows of the batch.
+  BatchPtr gather(const arrow::RecordBatch& batch, const PoolVector<uint32_t>* probe_rows,
+                  std::span<const uint32_t> build_rows, ColumnList list, const ArrowSchemaPtr& schema) const {
     std::vector<ArrayPtr> columns;
-    for (int column : streamed_.*list)
-      columns.push_back(streamed ? take_rows(*batch.column(column), *streamed) : batch.column(column));
-    for (int column : other_.*list) columns.push_back(take_rows(*indexed_->column(column), indexed));
-    if (streams_right_) std::ranges::rotate(columns, columns.begin() + (streamed_.*list).size());
-    return make_batch(schema, indexed.size(), std::move(columns));
+    for (int column : probe_side_.*list)
+      columns.push_back(probe_rows ? take_rows(*batch.column(column), *probe_rows) : batch.column(column));
+    for (int column : build_side_.*list) columns.push_back(take_rows(*build_rows_->column(column), build_rows));
+    if (probes_right_) std::ranges::rotate(columns, columns.begin() + (probe_side_.*list).size());
+    return make_batch(schema, build_rows.size(), std::move(columns));
   }
 
   const JoinKind kind_;
-  const bool streams_right_;
-  const JoinSide streamed_;
-  const JoinSide other_;
+  const bool probes_right_;
+  const JoinSide probe_side_;
+  const JoinSide build_side_;
   const JoinCondition condition_;
-  BatchPtr indexed_;
+  BatchPtr build_rows_;
   KeyIndex index_;
-  std::vector<std::atomic<bool>> paired_;
+  std::vector<std::atomic<bool>> matched_;
   const ArrowSchemaPtr output_schema_;
   const ArrowSchemaPtr tested_schema_;
   CallContext& context_;
 };
 
-/// Cuts the rows so that a piece makes a few blocks of pairs when each row meets `partners` others. Otherwise one lane
-/// would be left with all the work.
-Stream in_small_pieces(const Stream& rows, uint64_t partners, CallContext& context) {
+/// Cuts the rows so that a morsel makes a few blocks of pairs when each row meets `partners` others. Otherwise one
+/// worker would be left with all the work.
+Stream in_small_morsels(const Stream& rows, uint64_t partners, CallContext& context) {
   const BatchPtr batch = collect(rows, context);
-  const uint64_t piece_rows = divide_up(4 * work_sizes().block_pairs, std::max<uint64_t>(partners, 4));
-  return {rows.schema, divide_up(batch->num_rows(), piece_rows),
-          [=](size_t piece, Emit emit) { emit(batch->Slice(piece * piece_rows, piece_rows)); }};
+  const uint64_t morsel_rows = divide_up(4 * work_sizes().block_pairs, std::max<uint64_t>(partners, 4));
+  return {rows.schema, divide_up(batch->num_rows(), morsel_rows),
+          [=](size_t morsel, Emit emit) { emit(batch->Slice(morsel * morsel_rows, morsel_rows)); }};
 }
 
 }  // namespace
@@ -293,31 +297,31 @@ Stream join_rows(Join join, CallContext& context) {
   const bool has_keys = !join.left.keys.empty();
   ReadAhead left(join.left.rows), right(join.right.rows);
   const bool may_swap = kind == JoinKind::inner && has_keys && !join.keeps_left_order;
-  const bool streams_right = kind == JoinKind::right || (may_swap && right_is_much_larger(left, right, context));
-  const BatchPtr indexed = collect(std::move(streams_right ? left : right).to_stream(), context);
-  ReadAhead& ahead = streams_right ? right : left;
-  const bool is_short = !has_keys && ahead.pieces() < work_sizes().first_wave_pieces && ahead.read_wave(context);
-  Stream streamed = std::move(ahead).to_stream();
-  if (is_short) streamed = in_small_pieces(streamed, indexed->num_rows(), context);
+  const bool probes_right = kind == JoinKind::right || (may_swap && right_is_much_larger(left, right, context));
+  const BatchPtr build_rows = collect(std::move(probes_right ? left : right).to_stream(), context);
+  ReadAhead& ahead = probes_right ? right : left;
+  const bool is_short = !has_keys && ahead.morsels() < work_sizes().first_round_morsels && ahead.read_round(context);
+  Stream probe_rows = std::move(ahead).to_stream();
+  if (is_short) probe_rows = in_small_morsels(probe_rows, build_rows->num_rows(), context);
 
-  auto prober = std::make_shared<HashJoin>(std::move(join), streams_right, indexed, context);
-  Stream joined{prober->schema(), streamed.pieces, [prober, streamed](size_t piece, Emit emit) {
-                  streamed.produce(piece, [&](const BatchPtr& batch) { return prober->probe(*batch, emit); });
+  auto hash_join = std::make_shared<HashJoin>(std::move(join), probes_right, build_rows, context);
+  Stream joined{hash_join->schema(), probe_rows.morsels, [hash_join, probe_rows](size_t morsel, Emit emit) {
+                  probe_rows.produce(morsel, [&](const BatchPtr& batch) { return hash_join->probe(*batch, emit); });
                 }};
   if (kind != JoinKind::full) return joined;
 
-  // Which rows are left over is known only when all pairs have been made.
+  // The unmatched build rows are known only after the whole probe side has run.
   MemoryCharge charge(context.memory);
   std::vector<BatchPtr> batches = collect_batches(charge_pairs(joined, charge), context);
-  const Stream left_over = stream_of(prober->left_over());
-  std::ranges::move(collect_batches(left_over, context), std::back_inserter(batches));
+  const Stream unmatched_build_rows = stream_of(hash_join->unmatched_build_rows());
+  std::ranges::move(collect_batches(unmatched_build_rows, context), std::back_inserter(batches));
   return stream_of(joined.schema, std::move(batches));
 }
 
 Stream charge_pairs(Stream pairs, MemoryCharge& charge) {
   auto mutex = std::make_shared<std::mutex>();
-  return {pairs.schema, pairs.pieces, [pairs, mutex, &charge](size_t piece, Emit emit) {
-            pairs.produce(piece, [&](const BatchPtr& batch) {
+  return {pairs.schema, pairs.morsels, [pairs, mutex, &charge](size_t morsel, Emit emit) {
+            pairs.produce(morsel, [&](const BatchPtr& batch) {
               {
                 const std::lock_guard lock(*mutex);
                 charge.add(batch->num_rows() * kBytesPerPair);

@@ -1,12 +1,12 @@
-// Joins of every kind, as pairs of rows: match by keys, keep by the rest of ON, pad, gather.
+// The hash join, for every kind of join: match by keys, filter by the rest of ON, pad with NULLs, gather the columns.
 //
-// One side is read at once and indexed; the other streams through, piece by piece, and gives the
-// order. That is the left side, except in a RIGHT join and in an INNER join with keys whose right
-// side has more than twice the rows. A row's partners follow each other in their own order, a row
-// without any stays in its place, and a FULL join ends with the right rows that are left over.
+// The build side is read at once and indexed; the probe side streams through, morsel by morsel, and decides the order
+// of the output. The probe side is the left one, except in a RIGHT join and in an INNER join with keys whose right side
+// has more than twice the rows. The matches of a probe row come in build order, an unmatched row stays in its place,
+// and a FULL join ends with the unmatched right rows.
 //
-// Keys are equal as KeyIndex says. Without keys every row meets every row: that is a cross join or,
-// with a condition, a join without equality. Pairs are made in blocks, never all at once.
+// KeyIndex defines equality of keys. Without keys every row matches every row, which gives a cross join or, with a
+// condition, a nested-loop join. Pairs of rows are made in blocks, never all at once.
 #pragma once
 
 #include <functional>
@@ -22,9 +22,9 @@ enum class JoinKind { inner, left, right, full, semi, anti };
 
 struct JoinSide {
   Stream rows;
-  std::vector<int> keys;    // The two sides have equally many.
-  std::vector<int> tested;  // Lists the columns that the condition reads.
-  std::vector<int> output;  // Is empty on the right of `semi` and `anti`.
+  std::vector<int> keys;    // Both sides have the same number.
+  std::vector<int> tested;  // The columns that the condition reads.
+  std::vector<int> output;  // Empty on the right of `semi` and `anti`.
 };
 
 /// Tests pairs of rows: the `tested` columns of the left side, then those of the right. Sets the bits of the pairs
@@ -36,14 +36,14 @@ struct Join {
   JoinSide left;
   JoinSide right;
   JoinCondition condition = nullptr;
-  bool keeps_left_order = false;  // An INNER join then streams the left side however large the right is.
+  bool keeps_left_order = false;  // An INNER join then probes with the left side, however large the right is.
 };
 
-/// Returns the `output` columns of the left side, then those of the right. The stream refers to `work`.
+/// Returns the `output` columns of the left side, then those of the right. The context must outlive the stream.
 Stream join_rows(Join, CallContext& context);
 
-/// Returns the same rows and charges 8 bytes for each. Whoever is going to hold the rows of a join, to collect or to
-/// sort them, reads them through this, so that a join that explodes meets the budget. The stream refers to `charge`.
+/// Passes the rows on and charges 8 bytes for each. An operator that materialises a join's output reads it through
+/// this, so that an exploding join hits the memory budget. The charge must outlive the stream.
 Stream charge_pairs(Stream, MemoryCharge& charge);
 
 }  // namespace quorvane

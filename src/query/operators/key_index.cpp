@@ -17,10 +17,10 @@
 namespace quorvane {
 namespace {
 
-/// Integers whose range is at most so many times their count are addresses, and need no hash.
+/// Integer keys whose span is at most this many times their count address the buckets directly, without a hash.
 constexpr uint64_t kAddressesPerRow = 4;
 
-/// Returns the number of type To that `=` takes for the same, if there is one.
+/// Returns the number of type To that equals this one, if there is one.
 template <class To, class From>
 std::optional<To> exactly(From number) {
   if constexpr (std::is_integral_v<From> && std::is_integral_v<To>) {
@@ -44,7 +44,7 @@ ArrayPtr with_number_type(const arrow::DataType& wide, Run run) {
                                             : run(0.0);
 }
 
-/// Returns the column as values that are equal to those of `type` if their bits are. What equals none is NULL.
+/// Converts the column so that its values equal those of `type` if their bits do. A value that can equal none is NULL.
 ArrayPtr comparable(const ArrayPtr& encoded, const TypePtr& type) {
   const ArrayPtr plain = with_plain_nulls(encoded);
   if (!arrow::is_numeric(type->id()) || !arrow::is_numeric(plain->type_id()))
@@ -74,7 +74,7 @@ TypePtr comparable_type(const TypePtr& encoded) {
 }
 
 /// Writes kNoRow for every row that is NULL in one of the columns.
-void strike_out_nulls(std::span<const ArrayPtr> columns, std::span<uint32_t> rows) {
+void clear_null_keys(std::span<const ArrayPtr> columns, std::span<uint32_t> rows) {
   for (const ArrayPtr& column : columns)
     for (size_t row = 0; column->null_count() > 0 && row < rows.size(); ++row)
       if (column->IsNull(row)) rows[row] = kNoRow;
@@ -82,29 +82,29 @@ void strike_out_nulls(std::span<const ArrayPtr> columns, std::span<uint32_t> row
 
 }  // namespace
 
-/// Turns keys into places: small numbers that equal keys share. A key that can't match has the place kNoRow.
+/// Maps keys to buckets: small numbers that exactly the equal keys share. A key that can't match gets kNoRow.
 class KeyIndex::Lookup {
  public:
   Lookup(const arrow::Schema& schema, std::span<const int> keys) {
     for (const TypePtr& type : types_at(schema, keys)) types_.push_back(comparable_type(type));
   }
 
-  /// Writes the places of the indexed rows and returns how many places there are.
-  size_t build(const arrow::RecordBatch& batch, std::span<const int> keys, std::span<uint32_t> places,
+  /// Writes the bucket of each build row and returns the number of buckets.
+  size_t build(const arrow::RecordBatch& batch, std::span<const int> keys, std::span<uint32_t> buckets,
                CallContext& context) {
     const std::vector<ArrayPtr> columns = key_columns(batch, keys);
     if (columns.size() == 1 && choose_addresses(*widened(columns[0]))) {
-      find_columns(columns, places);
+      find_columns(columns, buckets);
       return addresses_;
     }
-    groups_.emplace(layout_.emplace(types_), places.size());
-    groups_->add_columns(columns, places, context);
-    strike_out_nulls(columns, places);
+    groups_.emplace(layout_.emplace(types_), buckets.size());
+    groups_->add_columns(columns, buckets, context);
+    clear_null_keys(columns, buckets);
     return groups_->id_limit();
   }
 
-  void find(const arrow::RecordBatch& batch, std::span<const int> keys, std::span<uint32_t> places) const {
-    find_columns(key_columns(batch, keys), places);
+  void find(const arrow::RecordBatch& batch, std::span<const int> keys, std::span<uint32_t> buckets) const {
+    find_columns(key_columns(batch, keys), buckets);
   }
 
  private:
@@ -123,17 +123,17 @@ class KeyIndex::Lookup {
     return true;
   }
 
-  void find_columns(std::span<const ArrayPtr> columns, std::span<uint32_t> places) const {
+  void find_columns(std::span<const ArrayPtr> columns, std::span<uint32_t> buckets) const {
     if (groups_)
-      groups_->find(KeyWords(*layout_, columns, places.size()).keys(), places.data());
+      groups_->find(KeyWords(*layout_, columns, buckets.size()).keys(), buckets.data());
     else
-      find_addresses(widened(columns[0])->data()->GetValues<uint64_t>(1), places);
-    strike_out_nulls(columns, places);
+      find_addresses(widened(columns[0])->data()->GetValues<uint64_t>(1), buckets);
+    clear_null_keys(columns, buckets);
   }
 
-  QUORVANE_HOT_LOOP void find_addresses(const uint64_t* numbers, std::span<uint32_t> places) const {
-    for (size_t i = 0; i < places.size(); ++i)
-      places[i] = numbers[i] - lowest_ < addresses_ ? numbers[i] - lowest_ : kNoRow;
+  QUORVANE_HOT_LOOP void find_addresses(const uint64_t* numbers, std::span<uint32_t> buckets) const {
+    for (size_t i = 0; i < buckets.size(); ++i)
+      buckets[i] = numbers[i] - lowest_ < addresses_ ? numbers[i] - lowest_ : kNoRow;
   }
 
   std::vector<TypePtr> types_;
@@ -149,16 +149,16 @@ KeyIndex::KeyIndex(const BatchPtr& batch, std::span<const int> keys, CallContext
     : lookup_(std::make_unique<Lookup>(*batch->schema(), keys)), rows_(batch->num_rows()) {
   if (batch->num_rows() >= kNoRow)
     throw Error{ErrorKind::unsupported, "Too many rows: one side of a join must have fewer than about 4 billion"};
-  PoolVector<uint32_t> places(batch->num_rows());
-  first_.assign(lookup_->build(*batch, keys, places, context), kNoRow);
+  PoolVector<uint32_t> buckets(batch->num_rows());
+  first_.assign(lookup_->build(*batch, keys, buckets, context), kNoRow);
 
   // Going backwards leaves the rows of a key in ascending order.
-  for (size_t row = places.size(); row-- > 0;) {
+  for (size_t row = buckets.size(); row-- > 0;) {
     if (row % kMorselRows == 0) context.check_cancelled();
-    if (places[row] == kNoRow) continue;
-    const uint32_t next = std::exchange(first_[places[row]], row);
+    if (buckets[row] == kNoRow) continue;
+    const uint32_t next = std::exchange(first_[buckets[row]], row);
     if (next == kNoRow) continue;
-    if (next_.empty()) next_.assign(places.size(), kNoRow);
+    if (next_.empty()) next_.assign(buckets.size(), kNoRow);
     next_[row] = next;
   }
 }

@@ -1,8 +1,8 @@
-// Finds the rows of a batch by their keys, for joins and correlated subqueries.
+// The hash index over the build side of a join, which correlated subqueries use too.
 //
-// Keys are equal as `=` says: 5 = 5.0 and 0.0 = -0.0, while NULL and NaN equal nothing. Two columns
-// that are compared hold numbers or have the same plain type; any other pair never matches. Without
-// key columns, every row matches.
+// Keys are equal as `=` says: 5 = 5.0 and 0.0 = -0.0, while NULL and NaN equal nothing. Two columns that are compared
+// must both be numeric or have the same plain type; any other pair never matches. Without key columns, every row
+// matches.
 #pragma once
 
 #include <memory>
@@ -17,30 +17,31 @@
 
 namespace quorvane {
 
-/// Any number of lanes may search it.
+/// Any number of workers may search it at once.
 class KeyIndex {
  public:
   KeyIndex(const BatchPtr&, std::span<const int> keys, CallContext&);
   ~KeyIndex();
 
-  /// Returns for each row of `probe` the first indexed row with its keys, or kNoRow.
+  /// Returns for each row of `probe` the first build row with its keys, or kNoRow.
   PoolVector<uint32_t> first_matches(const arrow::RecordBatch& probe, std::span<const int> keys) const;
 
-  /// Returns the next indexed row with the same keys as this one, or kNoRow.
+  /// Returns the next build row with the same keys as this one, or kNoRow.
   uint32_t next_match(uint32_t row) const { return next_.empty() ? kNoRow : next_[row]; }
 
-  /// Tells whether no search finds more than one row.
+  /// Returns whether no key has more than one row.
   bool is_unique() const { return next_.empty(); }
 
-  /// If the keys are the integers of a range, each once, returns the rows in their order, and from then on finds
-  /// places in that order instead of rows. Whoever sorts the batch likewise saves a random read for each search.
+  /// If the keys are the integers of a range, each once, returns the rows in key order, and from then on finds
+  /// positions in that order instead of rows. A caller that sorts the batch likewise saves a random read for each
+  /// search.
   std::optional<PoolVector<uint32_t>> take_order_of_keys();
 
  private:
   class Lookup;
 
   std::unique_ptr<Lookup> lookup_;
-  PoolVector<uint32_t> first_;  // Has the first row of each place; it is empty if the places are the rows.
+  PoolVector<uint32_t> first_;  // The first row of each bucket. Empty if the buckets are the rows.
   PoolVector<uint32_t> next_;
   size_t rows_;
 };

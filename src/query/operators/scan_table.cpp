@@ -12,8 +12,8 @@ Stream scan_table(SnapshotPtr snapshot, std::vector<int> columns, const Filter& 
   ArrowSchemaPtr schema = schema_of_columns(*snapshot->schema, columns);
   // The snapshot is captured because the scan only borrows it.
   auto produce = [snapshot, scan, schema, batches, columns = std::move(columns)](size_t number, Emit emit) {
-    const Selection& piece = scan->pieces()[number];
-    SegmentReader reader = scan->reader(piece);
+    const Selection& morsel = scan->morsels()[number];
+    SegmentReader reader = scan->reader(morsel);
     ArrowSchemaPtr encoded = schema;
     auto emit_rows = [&](const RowSelection& rows) {
       arrow::ArrayVector values;
@@ -22,10 +22,10 @@ Stream scan_table(SnapshotPtr snapshot, std::vector<int> columns, const Filter& 
       encoded = batch->schema();
       return emit(batch);
     };
-    if (batches == ScanBatches::small) return scan->for_each_passing(piece, reader, emit_rows);
-    if (const Selection passing = scan->passing(piece, reader); passing.count > 0) emit_rows(passing.rows());
+    if (batches == ScanBatches::small) return scan->for_each_passing(morsel, reader, emit_rows);
+    if (const Selection passing = scan->passing(morsel, reader); passing.count > 0) emit_rows(passing.rows());
   };
-  return {schema, scan->pieces().size(), std::move(produce)};
+  return {schema, scan->morsels().size(), std::move(produce)};
 }
 
 }  // namespace quorvane

@@ -1,4 +1,4 @@
-// The start of a chain of operators that reads a table.
+// The table scan as the source of a pipeline.
 #pragma once
 
 #include <vector>
@@ -9,12 +9,12 @@
 namespace quorvane {
 
 enum class ScanBatches {
-  small,           // Have some thousand rows, which stay in the cache while expressions work on them.
-  whole_segments,  // Suit grouping, which gains from every repeated key within a batch.
+  small,           // A few thousand rows, which stay in the cache while expressions work on them.
+  whole_segments,  // For grouping, which gains from every repeated key within a batch.
 };
 
-/// Returns columns of the rows that pass, with a piece for each segment.
-/// Text may come as a dictionary, which is the same throughout a piece. The work must outlive the stream.
+/// Returns columns of the rows that pass, with one morsel for each of the scan's. Text may come as a dictionary, which
+/// is the same throughout a morsel. The context must outlive the stream.
 Stream scan_table(SnapshotPtr, std::vector<int> columns, const Filter&, ResidualPredicate, ScanBatches, CallContext&);
 
 }  // namespace quorvane

@@ -1,4 +1,4 @@
-// Remembers rows from batch to batch, to tell which are new. Rows are equal as groups are.
+// Incremental duplicate elimination, batch by batch. Rows are equal as group keys are.
 #pragma once
 
 #include "base/call_context.h"

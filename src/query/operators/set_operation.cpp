@@ -15,12 +15,13 @@ namespace quorvane {
 namespace {
 
 Stream one_after_the_other(Stream first, Stream second) {
-  return {first.schema, first.pieces + second.pieces, [first, second](size_t piece, Emit emit) {
-            piece < first.pieces ? first.produce(piece, emit) : second.produce(piece - first.pieces, emit);
+  return {first.schema, first.morsels + second.morsels, [first, second](size_t morsel, Emit emit) {
+            if (morsel < first.morsels) return first.produce(morsel, emit);
+            second.produce(morsel - first.morsels, emit);
           }};
 }
 
-/// Tells for rows whether they are among those of a batch.
+/// The rows of a batch as a hash set.
 class RowSet {
  public:
   RowSet(const BatchPtr& rows, CallContext& context)
@@ -45,8 +46,8 @@ class RowSet {
 };
 
 Stream rows_where(bool is_member, Stream rows, std::shared_ptr<const RowSet> set) {
-  return {rows.schema, rows.pieces, [=](size_t piece, Emit emit) {
-            rows.produce(piece, [&](const BatchPtr& batch) {
+  return {rows.schema, rows.morsels, [=](size_t morsel, Emit emit) {
+            rows.produce(morsel, [&](const BatchPtr& batch) {
               const PoolVector<uint32_t> kept = set->rows_where(is_member, *batch);
               std::vector<ArrayPtr> columns;
               for (const ArrayPtr& column : batch->columns()) columns.push_back(take_rows(*column, kept));

@@ -1,4 +1,4 @@
-// UNION, INTERSECT and EXCEPT. Rows are equal as groups are, and keep their order, left before right.
+// UNION, INTERSECT and EXCEPT by hashing. Rows are equal as group keys are, and keep their order, left before right.
 #pragma once
 
 #include "base/call_context.h"
@@ -8,9 +8,8 @@ namespace quorvane {
 
 enum class SetOperator { unite, intersect, except };
 
-/// Takes sides with the same types. With `all`, INTERSECT and EXCEPT keep a row as often as the left side has it.
-/// Whatever has to be made distinct is read at once and charged as grouping does; UNION ALL reads nothing before it
-/// is asked to.
+/// Both sides must have the same types. With `all`, INTERSECT and EXCEPT keep a row as often as the left side has it.
+/// An input that needs duplicate elimination is read at once and charged like grouping; UNION ALL streams.
 Stream set_operation(SetOperator, bool all, Stream left, Stream right, MemoryCharge&, CallContext&);
 
 }  // namespace quorvane

@@ -12,10 +12,10 @@
 namespace quorvane {
 namespace {
 
-/// Holds, of the batches that it is given, at least the rows that come first in the order, and not many more.
-class Leaders {
+/// Keeps the first `limit` rows of the batches that it is given, and sorts out the others whenever they pile up.
+class TopK {
  public:
-  Leaders(const ArrowSchemaPtr& schema, std::span<const SortKey> keys, uint64_t limit, CallContext& context)
+  TopK(const ArrowSchemaPtr& schema, std::span<const SortKey> keys, uint64_t limit, CallContext& context)
       : schema_(schema), keys_(keys), limit_(limit), context_(context) {}
 
   void add(const BatchPtr& batch) {
@@ -48,17 +48,18 @@ class Leaders {
 
 BatchPtr sort_rows(const Stream& stream, std::span<const SortKey> keys, uint64_t limit, CallContext& context) {
   if (keys.empty() || limit == 0) return collect(stream, context, 0, limit);
-  Leaders of_all(stream.schema, keys, limit, context);
-  for (Rounds wave(stream.pieces, limit == kNoLimit ? stream.pieces : Rounds::kLargestRound); wave; wave.advance()) {
+  TopK of_all(stream.schema, keys, limit, context);
+  for (Rounds round(stream.morsels, limit == kNoLimit ? stream.morsels : Rounds::kLargestRound); round;
+       round.advance()) {
     auto run = [&](size_t i) {
-      Leaders of_piece(stream.schema, keys, limit, context);
-      stream.produce(wave.first() + i, [&](const BatchPtr& batch) {
-        of_piece.add(batch);
+      TopK of_morsel(stream.schema, keys, limit, context);
+      stream.produce(round.first() + i, [&](const BatchPtr& batch) {
+        of_morsel.add(batch);
         return true;
       });
-      return of_piece.batches();
+      return of_morsel.batches();
     };
-    for (const auto& batches : map_ordered(context, wave.size(), run))
+    for (const auto& batches : map_ordered(context, round.size(), run))
       for (const BatchPtr& batch : batches) of_all.add(batch);
   }
   return of_all.sorted();

@@ -12,7 +12,7 @@
 namespace quorvane {
 
 /// Returns the first `limit` rows in the order of the keys, with all columns and no dictionary.
-/// Under a limit, no piece keeps more rows than that.
+/// Under a limit this is a top-k: no morsel keeps more rows than that.
 BatchPtr sort_rows(const Stream&, std::span<const SortKey>, uint64_t limit, CallContext&);
 
 }  // namespace quorvane

@@ -21,7 +21,7 @@ namespace {
 
 using enum WindowFunction;
 
-/// Follows the order of WindowFunction.
+/// In the order of WindowFunction.
 constexpr std::array<std::string_view, 17> kNames = {
     "ROW_NUMBER", "RANK",      "DENSE_RANK", "NTILE", "PERCENT_RANK", "CUME_DIST", "LAG", "LEAD",       "FIRST_VALUE",
     "LAST_VALUE", "NTH_VALUE", "SUM",        "AVG",   "COUNT",        "MIN",       "MAX", "RUNNING_SUM"};
@@ -46,19 +46,19 @@ Aggregate aggregate_of(WindowFunction function, bool has_argument) {
   }
 }
 
-/// Is where a row stands in its partition. Places count from 0.
-struct Standing {
+/// A row's position in its partition. Places count from 0.
+struct Position {
   uint64_t place;
   uint64_t size;
   uint64_t first_peer;
   uint64_t end_of_peers;
-  uint64_t peer_groups;  // Counts the row's own too.
-  const uint32_t* rows;  // Has the partition's row at each place.
+  uint64_t peer_groups;  // Including the row's own.
+  const uint32_t* rows;  // The partition's row at each place.
 
   uint32_t row() const { return rows[place]; }
 };
 
-/// Holds the rows of a batch in the order of one window, partition behind partition.
+/// The rows of a batch, sorted by the partition and order keys of one window.
 class Window {
  public:
   Window(const BatchPtr& batch, const WindowCall& call, CallContext& context) : batch_(batch), context_(context) {
@@ -91,18 +91,18 @@ class Window {
     return next ? static_cast<const Tie*>(next) - order_.ties.data() : size();
   }
 
-  /// Calls task(number, begin, end) for stretches of whole partitions.
+  /// Calls task(number, begin, end) in parallel, for ranges of whole partitions.
   void in_tasks(FunctionRef<void(size_t, size_t, size_t)> task) const {
     parallel_for_rows(context_, size(), cuts_.size() - 1, [&](size_t i) { task(i, cuts_[i], cuts_[i + 1]); });
   }
 
-  /// Writes value(standing) for every row.
+  /// Writes value(position) for every row.
   template <class T, class Value>
   void write_each(T* out, Value value) const {
     in_tasks([&](size_t, size_t begin, size_t end) {
       while (begin < end) {
         const Tie* ties = &order_.ties[begin];
-        Standing at{0, end_of_partition(begin) - begin, 0, 0, 0, &order_.rows[begin]};
+        Position at{0, end_of_partition(begin) - begin, 0, 0, 0, &order_.rows[begin]};
         for (; at.place < at.size; ++at.place) {
           if (at.place % kMorselRows == kMorselRows - 1) context_.check_cancelled();
           if (at.place == at.end_of_peers) {
@@ -128,24 +128,24 @@ class Window {
   ArrayPtr ranking(const WindowCall& call) const {
     switch (call.function) {
       case row_number:
-        return column_of<int64_t>([](const Standing& at) { return at.place + 1; });
+        return column_of<int64_t>([](const Position& at) { return at.place + 1; });
       case rank:
-        return column_of<int64_t>([](const Standing& at) { return at.first_peer + 1; });
+        return column_of<int64_t>([](const Position& at) { return at.first_peer + 1; });
       case dense_rank:
-        return column_of<int64_t>([](const Standing& at) { return at.peer_groups; });
+        return column_of<int64_t>([](const Position& at) { return at.peer_groups; });
       case ntile:
-        return column_of<int64_t>([buckets = __uint128_t{call.count}](const Standing& at) {
+        return column_of<int64_t>([buckets = __uint128_t{call.count}](const Position& at) {
           return std::min(buckets, at.place * buckets / at.size + 1);
         });
       case percent_rank:
-        return column_of<double>([](const Standing& at) { return at.first_peer / std::max(1.0, at.size - 1.0); });
+        return column_of<double>([](const Position& at) { return at.first_peer / std::max(1.0, at.size - 1.0); });
       default:
-        return column_of<double>([](const Standing& at) { return double(at.end_of_peers) / at.size; });
+        return column_of<double>([](const Position& at) { return double(at.end_of_peers) / at.size; });
     }
   }
 
-  /// Returns the place whose value a row shows, or one outside the partition.
-  static uint64_t shown_place(const WindowCall& call, const Standing& at) {
+  /// Returns the place whose value a row receives, or one outside the partition.
+  static uint64_t source_place(const WindowCall& call, const Position& at) {
     const uint64_t frame = call.cumulative ? at.place + 1 : at.size;
     switch (call.function) {
       case lag:
@@ -168,8 +168,8 @@ class Window {
       values = concatenate(values->type(), std::array{values, batch_->column(*call.fallback)}, context_);
     }
     PoolVector<uint32_t> sources(size());
-    write_each(sources.data(), [&](const Standing& at) -> uint32_t {
-      const uint64_t place = shown_place(call, at);
+    write_each(sources.data(), [&](const Position& at) -> uint32_t {
+      const uint64_t place = source_place(call, at);
       if (place < at.size) return at.rows[place];
       return call.fallback ? size() + at.row() : kNoRow;
     });
@@ -185,7 +185,7 @@ class Window {
       values = take_rows(*batch_->column(*call.argument), std::span(&order_.rows[begin], end - begin), context_);
     const bool cumulative =
         call.cumulative || call.function == running_sum || (call.function == sum && !call.order_by.empty());
-    return aggregate_runs(aggregate_of(call.function, bool(values)), values, partition_ends, cumulative);
+    return aggregate_partitions(aggregate_of(call.function, bool(values)), values, partition_ends, cumulative);
   }
 
   ArrayPtr aggregate(const WindowCall& call) const {

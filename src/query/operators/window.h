@@ -1,7 +1,7 @@
-// Window functions: a value for each row, out of the rows of its partition in a given order.
+// Window functions: a value for each row, computed from the rows of its partition in a given order.
 //
-// Partitions are equal as groups are. Rows that are equal in all sort keys are peers, and keep the
-// order in which they came. A cumulative frame ends at the row itself, so peers differ in it.
+// Partition keys are equal as group keys are. Rows that are equal in all sort keys are peers, and keep their input
+// order. A cumulative frame ends at the row itself (ROWS, not RANGE), so peers get different values.
 #pragma once
 
 #include <cstdint>
@@ -38,9 +38,9 @@ enum class WindowFunction {
 
 struct WindowCall {
   WindowFunction function = WindowFunction::row_number;
-  std::optional<int> argument;  // Is missing for the six rankings and for COUNT(*).
-  std::optional<int> fallback;  // Gives what LAG and LEAD show beyond the partition; has the argument's type.
-  uint64_t count = 1;           // Is the buckets of NTILE, the distance of LAG and LEAD, the place of NTH_VALUE.
+  std::optional<int> argument;  // Absent for the six rankings and for COUNT(*).
+  std::optional<int> fallback;  // What LAG and LEAD give beyond the partition. It has the argument's type.
+  uint64_t count = 1;           // The buckets of NTILE, the offset of LAG and LEAD, the n of NTH_VALUE.
   bool cumulative = false;      // A frame was written. RUNNING_SUM, and SUM with sort keys, need none.
   std::vector<int> partition_by;
   std::vector<SortKey> order_by;

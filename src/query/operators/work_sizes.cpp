@@ -7,16 +7,16 @@
 namespace quorvane {
 namespace {
 
-constexpr WorkSizes kUsual{.first_wave_pieces = 16,
-                           .most_wave_pieces = 256,
-                           .wave_keys = 64 * kMorselRows,
-                           .piece_keys = 8 * kMorselRows,
+constexpr WorkSizes kUsual{.first_round_morsels = 16,
+                           .max_round_morsels = 256,
+                           .round_keys = 64 * kMorselRows,
+                           .morsel_keys = 8 * kMorselRows,
                            .partition_keys = 16384,
                            .block_pairs = kMorselRows};
-constexpr WorkSizes kTiny{.first_wave_pieces = 1,
-                          .most_wave_pieces = 3,
-                          .wave_keys = 256,
-                          .piece_keys = 200,
+constexpr WorkSizes kTiny{.first_round_morsels = 1,
+                          .max_round_morsels = 3,
+                          .round_keys = 256,
+                          .morsel_keys = 200,
                           .partition_keys = 2,
                           .block_pairs = 3};
 

@@ -7,12 +7,12 @@
 namespace quorvane {
 
 struct WorkSizes {
-  size_t first_wave_pieces;  // Are read before anything is known about a stream.
-  size_t most_wave_pieces;
-  size_t wave_keys;       // Bound the scratch memory of grouping.
-  size_t piece_keys;      // Bound what one piece adds to it. Only a join that multiplies rows gives more.
-  size_t partition_keys;  // Are worth a partition of their own.
-  size_t block_pairs;     // Are tested and gathered at a time.
+  size_t first_round_morsels;  // Morsels that are read before anything is known about a stream.
+  size_t max_round_morsels;
+  size_t round_keys;      // Limits the scratch memory of grouping.
+  size_t morsel_keys;     // Limits what one morsel adds to it. Only a join that multiplies rows gives more.
+  size_t partition_keys;  // Keys that justify a partition of their own.
+  size_t block_pairs;     // Join pairs that are tested and gathered at a time.
 };
 
 const WorkSizes& work_sizes();

@@ -23,7 +23,7 @@ ExprPtr parse_fts_score(Parser& parser) {
   return make_expr(FtsScore{std::move(query)});
 }
 
-/// Lists the functions that have a grammar and a kind of node of their own.
+/// The functions that have a grammar and a kind of node of their own.
 constexpr std::pair<std::string_view, ExprPtr (*)(Parser&)> kSpecialCalls[] = {
     {"EXPLODE_RENAME", parse_explode_rename}, {"TOPK_DISTANCE", parse_topk_distance}, {"FTS_SCORE", parse_fts_score}};
 

@@ -1,4 +1,4 @@
-// The value of a constant DEFAULT expression, computed while its statement is parsed.
+// Constant folding of DEFAULT expressions, which happens while their statement is parsed.
 #include <cmath>
 
 #include "base/numbers.h"
@@ -54,9 +54,9 @@ Value apply(const Value& left, BinaryOperator op, const Value& right) {
   }
 }
 
-Value fold_run(const BinaryOp& run) {
-  Value result = fold_default_expr(*run.first);
-  for (const auto& [op, operand] : run.rest) result = apply(result, op, fold_default_expr(*operand));
+Value fold_chain(const BinaryOp& chain) {
+  Value result = fold_default_expr(*chain.first);
+  for (const auto& [op, operand] : chain.rest) result = apply(result, op, fold_default_expr(*operand));
   return result;
 }
 
@@ -167,7 +167,7 @@ Value cast(const Value& value, DataType type) {
 Value fold_default_expr(const SqlExpr& whole) {
   const SqlExpr& expr = without_parens(whole);
   if (const auto* literal = expr.as<Literal>()) return literal->value;
-  if (const auto* run = expr.as<BinaryOp>()) return fold_run(*run);
+  if (const auto* chain = expr.as<BinaryOp>()) return fold_chain(*chain);
   if (const auto* function = expr.as<Function>()) return fold_call(*function);
   if (const auto* conversion = expr.as<Cast>())
     return cast(fold_default_expr(*conversion->expr), conversion->data_type);

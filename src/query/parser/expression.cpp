@@ -1,4 +1,4 @@
-// Expressions, from the loosest to the tightest: OR, AND, NOT, one comparison or test, + and -,
+// Expressions, from the lowest precedence to the highest: OR, AND, NOT, one comparison or test, + and -,
 // * and / and %, a leading minus, and the operands.
 #include "query/ast/operator_chains.h"
 #include "query/parser/grammar.h"
@@ -34,14 +34,14 @@ std::optional<BinaryOperator> accept_operator(Parser& parser, Precedence precede
   return op;
 }
 
-ExprPtr continue_run(Parser& parser, ExprPtr first, Precedence precedence, ExprPtr (*parse_operand)(Parser&)) {
+ExprPtr continue_chain(Parser& parser, ExprPtr first, Precedence precedence, ExprPtr (*parse_operand)(Parser&)) {
   auto op = accept_operator(parser, precedence);
   if (!op) return first;
-  BinaryOp run{std::move(first), {}};
+  BinaryOp chain{std::move(first), {}};
   do {
-    run.rest.push_back({*op, parse_operand(parser)});
+    chain.rest.push_back({*op, parse_operand(parser)});
   } while ((op = accept_operator(parser, precedence)));
-  return make_run(std::move(run));
+  return make_chain(std::move(chain));
 }
 
 ExprPtr parse_prefixed(Parser& parser, UnaryOperator op, ExprPtr (*parse_operand)(Parser&)) {
@@ -152,7 +152,7 @@ ExprPtr parse_operand(Parser& parser) {
 }
 
 ExprPtr parse_product(Parser& parser) {
-  return continue_run(parser, parse_operand(parser), Precedence::Product, parse_operand);
+  return continue_chain(parser, parse_operand(parser), Precedence::Product, parse_operand);
 }
 
 const Name& tested_column(Parser& parser, const ExprPtr& left, std::string_view test) {
@@ -236,20 +236,20 @@ ExprPtr parse_negation(Parser& parser) {
 }
 
 ExprPtr parse_conjunction(Parser& parser) {
-  return continue_run(parser, parse_negation(parser), Precedence::And, parse_negation);
+  return continue_chain(parser, parse_negation(parser), Precedence::And, parse_negation);
 }
 
 }  // namespace
 
 ExprPtr parse_expr(Parser& parser) {
-  return continue_run(parser, parse_conjunction(parser), Precedence::Or, parse_conjunction);
+  return continue_chain(parser, parse_conjunction(parser), Precedence::Or, parse_conjunction);
 }
 
 ExprPtr parse_arithmetic(Parser& parser) { return continue_arithmetic(parser, parse_operand(parser)); }
 
 ExprPtr continue_arithmetic(Parser& parser, ExprPtr first) {
-  ExprPtr product = continue_run(parser, std::move(first), Precedence::Product, parse_operand);
-  return continue_run(parser, std::move(product), Precedence::Sum, parse_product);
+  ExprPtr product = continue_chain(parser, std::move(first), Precedence::Product, parse_operand);
+  return continue_chain(parser, std::move(product), Precedence::Sum, parse_product);
 }
 
 }  // namespace quorvane::sql

@@ -1,5 +1,5 @@
-// The rules of the grammar that more than one file needs. A rule starts on the first token of what it
-// reads and stops on the first token after it; what follows is for its caller to judge.
+// The rules of the recursive-descent parser that more than one file needs. A rule starts on the first token of what it
+// reads and stops on the first token after it; its caller checks what follows.
 #pragma once
 
 #include "query/ast/statement.h"
@@ -67,7 +67,7 @@ std::vector<JoinClause> parse_joins(Parser&);
 /// Reads what follows LATERAL.
 FromItem parse_lateral_view(Parser&);
 
-// Statements. The rules of the families start after the statement's first word.
+// Statements. From `parse_create` on, a rule starts after the statement's first word.
 
 SqlStatement parse_statement(Parser&);
 Node<SqlStatement> parse_inner_statement(Parser&);

@@ -79,7 +79,7 @@ FromItem parse_inline(Parser& parser, bool) {
   return {std::move(view)};
 }
 
-/// Lists the generators. Each rule starts after the opening parenthesis.
+/// The table-generating functions. Each rule starts after the opening parenthesis.
 constexpr std::pair<std::string_view, FromItem (*)(Parser&, bool outer)> kGenerators[] = {
     {"EXPLODE", parse_explode}, {"POSEXPLODE", parse_posexplode}, {"JSON_TUPLE", parse_json_tuple},
     {"STACK", parse_stack},     {"INLINE", parse_inline},

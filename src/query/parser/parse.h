@@ -1,4 +1,4 @@
-// SQL text becomes trees.
+// The SQL parser: turns text into syntax trees by recursive descent.
 //
 // Every failure is an Error of kind invalid_input whose text begins with "Query parse error: ". Any
 // text is safe to parse, and what is accepted nests at most kMaxNesting levels, so code may recurse

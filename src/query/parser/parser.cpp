@@ -7,7 +7,7 @@
 namespace quorvane::sql {
 namespace {
 
-// What repeats may weigh this much in all, and so many times the text itself on top.
+// The budget for repeated subtrees: this many bytes of source text, plus a multiple of the text's length.
 constexpr uint64_t kRepeatedBytes = 4 << 20;
 constexpr uint64_t kRepeatsOfText = 16;
 

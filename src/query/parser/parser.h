@@ -1,5 +1,5 @@
-// A cursor over the tokens of one text, with all that the rules of the grammar need to read them and
-// to complain. The cursor never passes Eof. After a failure the parser is of no further use.
+// A cursor over the tokens of one text, through which the rules of the grammar read them and report
+// errors. The cursor never passes Eof. After a failure the parser is of no further use.
 #pragma once
 
 #include <algorithm>
@@ -47,7 +47,7 @@ class Parser {
   /// Returns the text from the token at an earlier cursor up to the current one.
   std::string_view text_since(size_t cursor) const;
 
-  // Each `take_` reads a token that the caller has looked at, each `accept_` reads one if it is there,
+  // Each `take_` reads a token that the caller has checked, each `accept_` reads one if it is there,
   // and each `expect_` fails if it is not.
 
   std::string take_name();
@@ -121,11 +121,11 @@ class Parser {
     int deepest_before_;
   };
 
-  /// Returns the bytes read so far, those of repeated parts as often as they count.
+  /// Returns the bytes read so far, counting those of a repeated subtree once for each occurrence.
   uint64_t weight() const { return token().start + repeated_; }
 
-  /// Notes that a part of this weight occurs so many more times in the tree or in its texts. Such
-  /// parts are shared, but walks see each occurrence, and nesting them would make walks endless.
+  /// Records that a subtree of this weight occurs `times` more often, and fails if that exceeds the budget. Repeated
+  /// subtrees are shared, but a traversal visits each occurrence, so nesting them would take exponential time.
   void repeat(uint64_t weight, uint64_t times = 1);
 
  private:

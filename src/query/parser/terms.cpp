@@ -1,4 +1,4 @@
-// Names and literals, as all families of statements read them.
+// Names and literals, as all statements read them.
 #include <limits>
 
 #include "query/parser/grammar.h"

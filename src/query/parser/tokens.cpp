@@ -29,7 +29,7 @@ class KeywordTable {
 
   TokenKind kind_of(std::string_view word) const {
     for (size_t slot = home(word); !slots_[slot].word.empty(); slot = (slot + 1) % kSlots) {
-      if (std::ranges::equal(word, slots_[slot].word, {}, fold, fold)) return slots_[slot].kind;
+      if (std::ranges::equal(word, slots_[slot].word, {}, lower, lower)) return slots_[slot].kind;
     }
     return TokenKind::Identifier;
   }
@@ -37,10 +37,11 @@ class KeywordTable {
  private:
   static constexpr size_t kSlots = 512;
 
-  static constexpr size_t fold(char character) { return character | 0x20; }
+  static constexpr size_t lower(char character) { return character | 0x20; }
 
   static constexpr size_t home(std::string_view word) {
-    return (fold(word.front()) * 61 + fold(word[word.size() / 2]) * 23 + fold(word.back()) * 7 + word.size()) % kSlots;
+    return (lower(word.front()) * 61 + lower(word[word.size() / 2]) * 23 + lower(word.back()) * 7 + word.size()) %
+           kSlots;
   }
 
   constexpr void add(std::string_view word, TokenKind kind) {

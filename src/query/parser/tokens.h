@@ -1,4 +1,4 @@
-// SQL text cut into tokens. A token is only a kind and a place; its value is read from the text on demand.
+// The SQL tokenizer. A token is only a kind and a range of the text; its value is read from the text on demand.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 
 namespace quorvane::sql {
 
-// Lists the keywords. Each is written as its name, in any letter case, but for ColumnsKw, which is
+// The keywords. Each is written as its name, in any letter case, but for ColumnsKw, which is
 // COLUMNS; Regexp is also written RLIKE. Every other word is an Identifier.
 // clang-format off
 #define SQL_KEYWORDS(X)                                                                                             \
@@ -23,7 +23,7 @@ namespace quorvane::sql {
   X(Unique) X(Using) X(Insert) X(Into) X(Values) X(Delete) X(Update) X(Set) X(Begin) X(Commit) X(Rollback)          \
   X(Transaction) X(Read) X(Exclude) X(Replace) X(ColumnsKw) X(With) X(Explain) X(Recursive)
 
-// Lists the other tokens. A parameter has the kind of the literal that would spell its value; only
+// The other tokens. A parameter has the kind of the literal that would spell its value; only
 // where there is none, as for bytes and dates, is it a Parameter.
 #define SQL_OTHER_TOKENS(X)                                                                                  \
   X(Star) X(Comma) X(Dot) X(LParen) X(RParen) X(Semicolon) X(Eq) X(NotEq) X(Lt) X(Le) X(Gt) X(Ge) X(Plus)    \

@@ -44,7 +44,7 @@ class Placer {
   }
 
   /// Places a condition that decides who is whose partner in the last join, which is no inner one.
-  void add_partner_test(BoundPtr condition) {
+  void add_match_condition(BoundPtr condition) {
     const size_t step = sources_.size() - 1;
     BoundSource& source = sources_[step];
     if (!must_stay(*condition) && !pads_left_side(source) && span_of(*condition).is_only(step))
@@ -110,7 +110,7 @@ class Placer {
 
 void place_on(Conditions conditions, BoundSelect& select, SlotTable& slots) {
   if (select.sources.back().join.kind == JoinKind::inner) return place_where(std::move(conditions), select, slots);
-  for (BoundPtr& condition : conditions) Placer(select, slots).add_partner_test(std::move(condition));
+  for (BoundPtr& condition : conditions) Placer(select, slots).add_match_condition(std::move(condition));
 }
 
 void place_where(Conditions conditions, BoundSelect& select, SlotTable& slots) {

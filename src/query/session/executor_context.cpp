@@ -11,7 +11,7 @@
 namespace quorvane {
 namespace {
 
-constexpr int kLooksWithoutLocks = 8;
+constexpr int kOptimisticAttempts = 8;
 
 uint64_t memory_limit_from_environment() {
   constexpr uint64_t kDefaultMebibytes = 1024;
@@ -22,7 +22,7 @@ uint64_t memory_limit_from_environment() {
 
 }  // namespace
 
-struct ExecutorContext::SeenTable {
+struct ExecutorContext::TableSnapshot {
   TableRef table;
   SnapshotPtr snapshot = nullptr;
   bool pinned = false;
@@ -41,9 +41,9 @@ void ExecutorContext::begin_statement() {
 }
 
 SnapshotPtr ExecutorContext::snapshot(const TableRef& table) {
-  auto seen = std::ranges::find(tables_, table, &SeenTable::table);
+  auto seen = std::ranges::find(tables_, table, &TableSnapshot::table);
   if (seen != tables_.end()) return seen->snapshot;
-  SeenTable first{table};
+  TableSnapshot first{table};
   if (!transaction) {
     first.snapshot = table.database->find_snapshot(table.name);
   } else if (TablePtr found = table.database->find_table(table.name)) {
@@ -54,34 +54,37 @@ SnapshotPtr ExecutorContext::snapshot(const TableRef& table) {
 }
 
 void ExecutorContext::pin_snapshot(const TableRef& table, SnapshotPtr snapshot) {
-  std::erase_if(tables_, [&](const SeenTable& seen) { return seen.table == table; });
+  std::erase_if(tables_, [&](const TableSnapshot& seen) { return seen.table == table; });
   tables_.push_back({table, std::move(snapshot), true});
 }
 
 bool ExecutorContext::has_read(const TableRef& table) const {
-  return std::ranges::find(tables_, table, &SeenTable::table) != tables_.end();
+  return std::ranges::find(tables_, table, &TableSnapshot::table) != tables_.end();
 }
 
 void ExecutorContext::forget_snapshots() {
   tables_.clear();
-  failed_looks_ = 0;
+  failed_validations_ = 0;
 }
 
 bool ExecutorContext::validate_snapshots() {
-  auto stands = [](const SeenTable& seen) { return seen.pinned || seen.table.table()->is_current(*seen.snapshot); };
-  if (std::ranges::count(tables_, false, &SeenTable::pinned) < 2 || std::ranges::all_of(tables_, stands)) return true;
+  auto is_current = [](const TableSnapshot& seen) {
+    return seen.pinned || seen.table.table()->is_current(*seen.snapshot);
+  };
+  if (std::ranges::count(tables_, false, &TableSnapshot::pinned) < 2 || std::ranges::all_of(tables_, is_current))
+    return true;
 
-  if (!transaction && ++failed_looks_ < kLooksWithoutLocks) {
-    std::erase_if(tables_, [](const SeenTable& seen) { return !seen.pinned; });
+  if (!transaction && ++failed_validations_ < kOptimisticAttempts) {
+    std::erase_if(tables_, [](const TableSnapshot& seen) { return !seen.pinned; });
     return false;
   }
-  std::vector<TablePtr> moving;
-  for (const SeenTable& seen : tables_)
-    if (!seen.pinned) moving.push_back(seen.table.table());
-  std::vector<SnapshotPtr> together =
-      transaction ? transaction->pin_consistent_snapshots(moving, *this) : snapshots_together(moving, *this);
-  auto next = together.begin();
-  for (SeenTable& seen : tables_)
+  std::vector<TablePtr> unpinned;
+  for (const TableSnapshot& seen : tables_)
+    if (!seen.pinned) unpinned.push_back(seen.table.table());
+  std::vector<SnapshotPtr> consistent =
+      transaction ? transaction->pin_consistent_snapshots(unpinned, *this) : consistent_snapshots(unpinned, *this);
+  auto next = consistent.begin();
+  for (TableSnapshot& seen : tables_)
     if (!std::exchange(seen.pinned, true)) seen.snapshot = *next++;
   return false;
 }

@@ -1,7 +1,8 @@
-// What one call carries through its statements: the session, the tables as they were seen, and the stage.
+// The state of one call into the executor: its session, the snapshots that the running statement reads, and the
+// execution stage.
 //
 // The caller makes one for each call, and may set `cancelled` from any thread. Only the calling thread uses what
-// is declared here; pool tasks see the Work.
+// is declared here; pool tasks see only the CallContext.
 #pragma once
 
 #include <memory>
@@ -27,16 +28,16 @@ class ExecutorContext : public CallContext {
   ~ExecutorContext();
 
   Session& session;
-  /// Is the session's open transaction while a statement runs in it, else null.
+  /// The session's open transaction while a statement runs in it, else null.
   Transaction* transaction = nullptr;
-  /// Lets only the general road answer if false.
+  /// If false, every query takes the generic pipeline.
   bool use_fast_paths = true;
-  /// Holds the name of the path that answered. Nothing is recorded unless somebody puts an empty text here.
+  /// The name of the code path that ran the query. It is recorded only if the caller has put an empty text here.
   std::optional<std::string> stage;
-  /// Lists the WITH queries around the statement that is running, the outermost first.
+  /// The WITH queries around the statement that is running, the outermost first.
   std::vector<const sql::Cte*> with;
 
-  /// Reads the clock anew and forgets the snapshots.
+  /// Reads the clock again and releases the previous statement's snapshots.
   void begin_statement();
 
   /// Returns the same snapshot whenever the statement asks for the table, or null if there is no such table.
@@ -46,19 +47,20 @@ class ExecutorContext : public CallContext {
   bool has_read(const TableRef&) const;
   void forget_snapshots();
 
-  /// Tells whether all tables still are as the statement saw them. If not, it forgets the snapshots that aren't
-  /// pinned, and the caller binds again. After a few tries it takes them under the tables' locks instead.
+  /// Optimistic validation: tells whether all snapshots are still current, and so belong to one point in time. If not,
+  /// it releases those that aren't pinned, and the caller binds again. After a few failures it takes the snapshots
+  /// under the tables' locks instead.
   bool validate_snapshots();
 
-  /// Keeps the first name of a statement.
+  /// Records the name unless the statement has recorded one already.
   void record_execution_stage(std::string_view name);
   void append_execution_stage_detail(std::string_view detail);
 
  private:
-  struct SeenTable;
+  struct TableSnapshot;
 
-  std::vector<SeenTable> tables_;
-  int failed_looks_ = 0;
+  std::vector<TableSnapshot> tables_;
+  int failed_validations_ = 0;
 };
 
 }  // namespace quorvane

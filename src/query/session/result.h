@@ -1,4 +1,4 @@
-// What a statement answers: a table of rows, or a count.
+// The result of a statement: a table of rows, or a count.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@
 namespace quorvane {
 
 struct ExecutionResult {
-  /// Holds the rows, never with dictionaries, or is null if the statement answers with a count.
+  /// The rows, never dictionary-encoded. Null if the result is a count.
   BatchPtr batch;
   uint64_t affected = 0;
 

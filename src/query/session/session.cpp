@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::string_view kDefaultTable = "default";
 
-/// Starts the names of this process's folders of temporary tables.
+/// Returns the prefix of the folders in which this process keeps temporary tables.
 std::string folder_prefix() { return concat(getpid(), '-'); }
 
 }  // namespace
@@ -37,7 +37,7 @@ Session::~Session() {
   try {
     drop_temporary_tables();
   } catch (const std::exception&) {
-    // What stays behind lies in a folder that nobody will look into again.
+    // A destructor can't report this. The leftovers are harmless: the folder's name is never used again.
   }
 }
 

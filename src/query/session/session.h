@@ -1,4 +1,5 @@
-// One conversation with the databases under a root: where its names point, and the door for its statements.
+// A client's session with the databases under one root: its current database and table, its temporary tables and its
+// open transaction.
 //
 // Any number of threads may use a session at the same time.
 #pragma once
@@ -63,11 +64,11 @@ class Session {
   std::optional<TableRef> current_table() const;
   void use_table(const std::optional<TableRef>&);
 
-  /// Returns the database of this session's temporary tables, which is made when it is first asked for.
+  /// Returns the database of this session's temporary tables, which is created on first use.
   DatabasePtr temporary_database();
 
   /// Rolls back, drops the temporary tables and closes the databases, then throws the first error. The session stays
-  /// usable. Its end does the first two as well, but can't report a failure.
+  /// usable. The destructor does the first two as well, but can't report a failure.
   void close(CallContext&);
 
  private:

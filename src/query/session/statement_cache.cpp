@@ -19,10 +19,10 @@ struct ParsedText {
   std::string text;
   std::vector<sql::SqlStatement> statements;
 
-  /// Guesses at the memory of text and trees.
+  /// Estimates the memory of the text and its syntax trees.
   size_t bytes() const { return 1024 + 16 * text.size(); }
 
-  /// Tells whether the text brings rows of its own, so that it will hardly come again.
+  /// Tells whether the text contains rows to insert, which makes it unlikely to be repeated.
   bool has_values() const {
     return std::ranges::any_of(statements, [](const sql::SqlStatement& statement) {
       return statement.is<sql::Insert>() || statement.is<sql::InsertOnConflict>();
@@ -38,8 +38,9 @@ class StatementCache {
     return *texts;
   }
 
-  /// Tells whether the text has probably been here lately. Most never come again, and are not worth lock and room.
-  bool comes_again(std::string_view text) {
+  /// The admission filter: tells whether the text was probably seen recently. Most texts occur once, and are worth
+  /// neither the lock nor the space.
+  bool seen_recently(std::string_view text) {
     const size_t hash = std::hash<std::string_view>{}(text);
     return recent_hashes_[hash % recent_hashes_.size()].exchange(hash, std::memory_order_relaxed) == hash;
   }
@@ -57,20 +58,20 @@ class StatementCache {
 
  private:
   std::array<std::atomic<size_t>, 4096> recent_hashes_{};
-  std::mutex mutex_;
-  BoundedCache<std::string_view, std::shared_ptr<const ParsedText>> cache_{kCacheBytes};  // Keys lie in their values.
+  std::mutex mutex_;                                                                      // Guards `cache_`.
+  BoundedCache<std::string_view, std::shared_ptr<const ParsedText>> cache_{kCacheBytes};  // Keys point into values.
 };
 
 }  // namespace
 
 StatementList parsed_statements(std::string_view text) {
   StatementCache& texts = StatementCache::of_process();
-  const bool comes_again = texts.comes_again(text);
-  auto parsed = comes_again ? texts.find(text) : nullptr;
+  const bool seen_recently = texts.seen_recently(text);
+  auto parsed = seen_recently ? texts.find(text) : nullptr;
   if (!parsed) {
     auto fresh = std::make_shared<ParsedText>();
     fresh->statements = sql::parse_sql_statements(text);
-    if (comes_again && !fresh->has_values()) {
+    if (seen_recently && !fresh->has_values()) {
       fresh->text = text;
       texts.keep(fresh);
     }

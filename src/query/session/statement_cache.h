@@ -1,4 +1,4 @@
-// Remembers the statements of the texts that keep coming, for all sessions and threads of the process.
+// A cache of the parsed statements of repeated SQL texts, shared by all sessions and threads of the process.
 #pragma once
 
 #include <memory>

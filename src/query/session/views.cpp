@@ -25,8 +25,8 @@ CatalogPtr read_catalog(const Path& path) {
   return catalog;
 }
 
-/// Holds what was last read from the file or, for a database without files, the only copy.
-class KnownViews {
+/// The views as last read from the file. For a database without files this is the only copy.
+class ViewCache {
  public:
   CatalogPtr get(const Database& database) {
     std::lock_guard guard(mutex_);
@@ -45,31 +45,31 @@ class KnownViews {
   }
 
  private:
-  std::mutex mutex_;
+  std::mutex mutex_;  // Guards what follows.
   CatalogPtr catalog_ = std::make_shared<const sql::ViewCatalog>();
   std::optional<FileStamp> stamp_;
 };
 
 void change_views(Database& database, FunctionRef<void(sql::ViewCatalog&)> change, CallContext& context) {
-  auto known = database.attachments().get<KnownViews>();
+  auto cache = database.attachments().get<ViewCache>();
   Path path = views_path(database);
   database.under_catalog_lock(context, [&] {
-    sql::ViewCatalog catalog = *(database.in_memory() ? known->get(database) : read_catalog(path));
+    sql::ViewCatalog catalog = *(database.in_memory() ? cache->get(database) : read_catalog(path));
     change(catalog);
     std::string text = sql::serialize_view_catalog_json(catalog);
-    if (database.in_memory()) return known->set(std::move(catalog), std::nullopt);
+    if (database.in_memory()) return cache->set(std::move(catalog), std::nullopt);
     if (catalog.views.empty())
       remove_file(path);
     else
       replace_file(path, text, sync_for(context));
-    known->set(std::move(catalog), file_stamp(path));
+    cache->set(std::move(catalog), file_stamp(path));
   });
 }
 
 }  // namespace
 
 sql::Node<sql::SelectStatement> find_view(Database& database, std::string_view name) {
-  CatalogPtr catalog = database.attachments().get<KnownViews>()->get(database);
+  CatalogPtr catalog = database.attachments().get<ViewCache>()->get(database);
   auto found = catalog->views.find(unicode_lower(name));
   return found == catalog->views.end() ? nullptr : found->second;
 }

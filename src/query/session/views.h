@@ -23,7 +23,7 @@ void remove_view(Database&, std::string_view name, CallContext&);
 /// Removes all views of a database with files, damaged ones too.
 void remove_view_file(const Database&);
 
-/// Throws if a view has the name that a new table is to get. A damaged file hinders no table.
+/// Throws if a view has the name that a new table is to get. A damaged view file is ignored here.
 void refuse_name_of_view(Database&, std::string_view name);
 
 Error view_conflicts_with_table();

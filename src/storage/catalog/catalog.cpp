@@ -55,17 +55,17 @@ void Catalog::refresh() {
   generation_ = generation;
 }
 
-void Catalog::with_names(FunctionRef<void()> look) {
+void Catalog::with_names(FunctionRef<void()> read) {
   auto attempt = [&] {
     std::lock_guard guard(mutex_);
     if (!in_memory_) refresh();
-    look();
+    read();
   };
   try {
     attempt();
   } catch (const Error& error) {
     if (error.kind() != ErrorKind::invalid_data && error.kind() != ErrorKind::would_block) throw;
-    // A slot that is being written looks damaged.
+    // A slot that is being written appears damaged, so retry under the lock.
     CallContext context;
     context.lock_deadline = Deadline::clock::now() + std::chrono::seconds(30);
     under_lock(context, attempt);

@@ -1,4 +1,4 @@
-// Which tables a database has, and the schemas with which they were declared. Any thread may use it.
+// The catalog of a database: its table names, and the schemas with which they were declared. It is thread-safe.
 //
 // As long as nothing was ever written to the catalog's file, the tables are those whose files lie in the directory.
 // A database in memory has the same list without any file, and needs no declared schemas.
@@ -21,10 +21,10 @@ class Catalog {
  public:
   Catalog(const Path& directory, bool in_memory);
 
-  /// Returns the names in the order of their bytes.
+  /// Returns the table names in byte order.
   std::vector<std::string> names();
 
-  /// Returns a number that moves whenever the list has changed.
+  /// Returns a counter that changes whenever the list of tables does.
   uint64_t version();
 
   /// Returns the name of the listed table that a table file belongs to.
@@ -33,7 +33,7 @@ class Catalog {
   std::optional<TableSchema> declared_schema(std::string_view name) const;
   std::map<std::string, TableSchema> declared_schemas() const;
 
-  /// Runs `change` under the catalog's lock. The calls below take it themselves, or join it.
+  /// Runs `change` under the catalog's lock, which is reentrant. The methods below take it themselves.
   void under_lock(CallContext&, FunctionRef<void()> change);
 
   void declare_schema(std::string_view name, const TableSchema&, CallContext&);
@@ -51,8 +51,8 @@ class Catalog {
   void reset_after_fork();
 
  private:
-  /// Runs `look` on the names as they are now.
-  void with_names(FunctionRef<void()> look);
+  /// Refreshes `names_` and runs `read` with `mutex_` held.
+  void with_names(FunctionRef<void()> read);
   void refresh();
   File open_for_changes(CallContext&);
 
@@ -61,7 +61,7 @@ class Catalog {
   Path path_ = directory_ / ".vrel_tables";
   Path registry_path_ = directory_ / ".vrel_schemas";
 
-  std::recursive_mutex changing_;
+  std::recursive_mutex changing_;  // The in-process half of the catalog's lock. Guards `holds_file_lock_`.
   bool holds_file_lock_ = false;
 
   std::mutex mutex_;  // Guards what follows.

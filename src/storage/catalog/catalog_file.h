@@ -24,7 +24,7 @@ std::string empty_catalog_file();
 
 uint64_t read_catalog_generation(const File&);
 
-/// Is a catalog as it was at one moment. Changes need a File that can be written, and the lock.
+/// A consistent copy of the catalog file. Changing it needs a writable File and the catalog's lock.
 class CatalogFile {
  public:
   /// Throws if the file is no catalog, or keeps changing.
@@ -35,7 +35,7 @@ class CatalogFile {
   /// Returns the names in the order of their slots, or throws if one is damaged.
   std::vector<std::string> names() const;
 
-  /// Puts the names into the lowest free slots in one step of the generation, or throws if they don't all fit.
+  /// Puts the names into the lowest free slots and advances the generation once, or throws if there are too few slots.
   void add(std::span<const std::string> names);
 
   /// Frees the slot with this name, if there is one, and moves the generation.

@@ -26,7 +26,7 @@ struct SchemaRegistry {
 /// Returns an empty registry where there is no file, and throws if there is a damaged one.
 SchemaRegistry read_schema_registry(const Path&);
 
-/// Writes the entries with the next generation, or throws if they don't fit.
+/// Writes the entries with the next generation, or throws if the file is too small for them.
 void write_schema_registry(const Path&, const SchemaRegistry&, Sync);
 
 }  // namespace quorvane

@@ -1,4 +1,4 @@
-// A table together with a change that is about to be made to it, as constraints look at them.
+// A table with a pending change: the before and after images that constraints are checked on.
 #pragma once
 
 #include <optional>
@@ -11,8 +11,8 @@ namespace quorvane {
 
 class ChangedTable {
  public:
-  /// Takes a conformed change, which must outlive it and must not update or delete rows that it inserts. `given` names
-  /// the columns that the inserted rows came with, and may be null if there are none.
+  /// The change must be coerced, must outlive this object, and must not update or delete rows that it inserts. `given`
+  /// names the columns that the inserted rows came with, and may be null if no rows are inserted.
   ChangedTable(TablePtr table, SnapshotPtr before, const ChangeSet& change, ArrowSchemaPtr given, CallContext& context)
       : table_(std::move(table)),
         before_(std::move(before)),
@@ -38,15 +38,15 @@ class ChangedTable {
   /// Returns these columns of those rows as they will be, or null if there are none.
   BatchPtr updated(std::span<const int> columns) const;
 
-  /// Returns the ascending ids of the rows whose present values in these columns will not count any more.
+  /// Returns the ascending ids of the rows whose old values in these columns go away: deleted and updated rows.
   RowIds leaving_ids(std::span<const int> columns) const;
-  /// Returns what takes their place: the columns of the inserted rows, then of the updated ones. It may be null.
+  /// Returns the new values of these columns: the inserted rows, then the updated ones. Null if there are none.
   BatchPtr arriving(std::span<const int> columns) const;
 
   CallContext& context() const { return context_; }
 
  private:
-  /// Makes ids up for rows that have none yet.
+  /// Returns provisional ids if the inserted rows have none yet.
   RowIds inserted_ids() const;
 
   TablePtr table_;

@@ -27,24 +27,26 @@ int64_t first_null(const arrow::Array& values) {
   return row;
 }
 
-/// Goes row by row: within a row the given columns come first, in their order, then those left out.
+/// Reports the first violation in row order. Within a row the given columns come first, then the omitted ones.
 void check_inserted_nulls(const ChangedTable& changed) {
   const TableSchema& schema = changed.schema();
-  int64_t worst_row = changed.inserted_rows();
-  std::string_view worst_column;
+  int64_t first_bad_row = changed.inserted_rows();
+  std::string_view first_bad_column;
   for (const auto& field : changed.given().fields()) {
     auto position = schema.column_index_by_name(field->name());
     if (!position || !schema.columns[*position].constraints.not_null) continue;
     int64_t row = first_null(*changed.inserted(std::array{static_cast<int>(*position)})->column(0));
-    if (row < worst_row) std::tie(worst_row, worst_column) = std::pair(row, std::string_view(field->name()));
+    if (row < first_bad_row)
+      std::tie(first_bad_row, first_bad_column) = std::pair(row, std::string_view(field->name()));
   }
   for (const Column& column : schema.columns) {
     bool is_derived = source_of_derived_column(schema, column.name).has_value();
-    if (worst_row > 0 && column.constraints.not_null && !is_derived && !changed.given().GetFieldByName(column.name))
+    if (first_bad_row > 0 && column.constraints.not_null && !is_derived && !changed.given().GetFieldByName(column.name))
       throw Error{ErrorKind::constraint, kNullViolated, column.name, "' has no value and no DEFAULT"};
   }
-  if (worst_row < changed.inserted_rows())
-    throw Error{ErrorKind::constraint, kNullViolated, worst_column, "' cannot be NULL (row ", worst_row + 1, ")"};
+  if (first_bad_row < changed.inserted_rows())
+    throw Error{ErrorKind::constraint,    kNullViolated,     first_bad_column,
+                "' cannot be NULL (row ", first_bad_row + 1, ")"};
 }
 
 void check_updated_nulls(const ChangedTable& changed, int position, const Column& column) {

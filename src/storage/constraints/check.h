@@ -15,14 +15,14 @@ namespace quorvane {
 /// together. The caller holds the locks of the `related_tables`.
 void check_constraints(std::span<const ChangedTable>);
 
-/// Is the condition of a CHECK, ready to run.
+/// The compiled condition of a CHECK constraint.
 struct RowCheck {
   std::vector<int> columns;
   /// Takes rows with just these columns, and returns the first for which the condition is false.
   std::function<std::optional<int64_t>(const BatchPtr&)> first_violation;
 };
 
-/// Returns nothing for a condition that makes no sense for the table; all rows pass it.
+/// Returns nothing for a condition that cannot be bound to the table; all rows then pass.
 using CheckCompiler = std::optional<RowCheck> (*)(std::string_view condition, const TableSchema&, CallContext&);
 
 /// Storage knows no SQL. The executor sets this when the program starts.

@@ -23,12 +23,12 @@ BatchPtr with_column(const BatchPtr& rows, const std::string& name, const ArrayP
                            : rows->SetColumn(position, field, values));
 }
 
-/// Returns the values with numbers in the place of their NULLs, and leaves the last one given in `number`.
+/// Replaces the NULLs with generated numbers, and leaves the last generated one in `number`.
 ArrayPtr numbered(const arrow::Int64Array& given, const Column& column, int64_t& number) {
-  std::vector<int64_t> brought;
+  std::vector<int64_t> explicit_values;
   for (std::optional<int64_t> value : given)
-    if (value > number) brought.push_back(*value);
-  brought = sorted_without_repeats(std::move(brought));
+    if (value > number) explicit_values.push_back(*value);
+  explicit_values = sorted_without_repeats(std::move(explicit_values));
 
   FixedWriter<int64_t> numbers(arrow::int64(), given.length());
   for (int64_t row = 0; row < given.length(); ++row) {
@@ -39,43 +39,44 @@ ArrayPtr numbered(const arrow::Int64Array& given, const Column& column, int64_t&
     do {
       if (number == INT64_MAX)
         throw Error{ErrorKind::constraint, "AUTOINCREMENT column '", column.name, "' has no numbers left"};
-    } while (std::ranges::binary_search(brought, ++number));
+    } while (std::ranges::binary_search(explicit_values, ++number));
     numbers[row] = number;
   }
   return numbers.finish();
 }
 
-struct Peak {
+struct Maximum {
   std::optional<int64_t> number;
   uint32_t row = 0;
 };
 
-Peak find_peak(const SegmentView& view, int column, const TableSchema& schema, CallContext& context) {
+Maximum find_maximum(const SegmentView& view, int column, const TableSchema& schema, CallContext& context) {
   ArrayPtr values = SegmentReader(schema, view, context).values(column, {0, view.segment->rows()});
-  Peak peak;
+  Maximum maximum;
   for (uint32_t row = 0; std::optional<int64_t> number : static_cast<const arrow::Int64Array&>(*values)) {
-    if (number > peak.number && !view.is_deleted(row)) peak = {number, row};
+    if (number > maximum.number && !view.is_deleted(row)) maximum = {number, row};
     ++row;
   }
-  return peak;
+  return maximum;
 }
 
-std::optional<int64_t> highest_staged(const SegmentView& view, int column) {
+std::optional<int64_t> highest_patched(const SegmentView& view, int column) {
   std::optional<int64_t> highest;
-  if (const StagedCells* staged = view.staged_cells(column))
-    for (size_t i = 0; i < staged->rows.size(); ++i)
-      if (!view.is_deleted(staged->rows[i]))
-        highest = std::max(highest, static_cast<const arrow::Int64Array&>(*staged->values)[i]);
+  if (const ColumnPatch* patches = view.column_patch(column))
+    for (size_t i = 0; i < patches->rows.size(); ++i)
+      if (!view.is_deleted(patches->rows[i]))
+        highest = std::max(highest, static_cast<const arrow::Int64Array&>(*patches->values)[i]);
   return highest;
 }
 
-/// Returns a number of the segment that no row without a staged one exceeds. The stored peak hangs on the segment.
+/// Returns the maximum over the segment's live, unpatched rows, or a higher patched value. The stored maximum is cached
+/// on the segment.
 std::optional<int64_t> highest_stored(const SegmentView& view, int column, const TableSchema& schema,
                                       CallContext& context) {
-  const auto& peak =
-      view.segment->derived<Peak>(column, [&] { return find_peak({view.segment}, column, schema, context); });
-  bool is_gone = view.is_deleted(peak.row) || (view.patches && view.patches->cell(column, peak.row));
-  return is_gone ? find_peak(view, column, schema, context).number : peak.number;
+  const auto& maximum =
+      view.segment->derived<Maximum>(column, [&] { return find_maximum({view.segment}, column, schema, context); });
+  bool is_gone = view.is_deleted(maximum.row) || (view.patches && view.patches->cell(column, maximum.row));
+  return is_gone ? find_maximum(view, column, schema, context).number : maximum.number;
 }
 
 }  // namespace
@@ -83,7 +84,7 @@ std::optional<int64_t> highest_stored(const SegmentView& view, int column, const
 BatchPtr with_defaults(BatchPtr rows, const TableSchema& schema, Instant now) {
   for (const Column& column : schema.columns)
     if (column.constraints.default_value && !rows->GetColumnByName(column.name))
-      rows = with_column(rows, column.name, fit_repeated(default_value_of(column, now), rows->num_rows(), column));
+      rows = with_column(rows, column.name, coerce_repeated(default_value_of(column, now), rows->num_rows(), column));
   return rows;
 }
 
@@ -92,26 +93,27 @@ bool is_numbered(const Column& column) { return column.constraints.autoincrement
 int64_t highest_number(const Snapshot& snapshot, int column, CallContext& context) {
   std::optional<int64_t> highest;
   for (const SegmentView& view : snapshot.segments | std::views::reverse) {
-    highest = std::max(highest, highest_staged(view, column));
+    highest = std::max(highest, highest_patched(view, column));
     if (const ZoneMap* zone = view.segment->zone(column); !zone || zone->max > highest)
       highest = std::max(highest, highest_stored(view, column, *snapshot.schema, context));
   }
   return highest.value_or(0);
 }
 
-Completed complete(BatchPtr rows, const TableSchema& schema, FunctionRef<int64_t(int)> highest_taken, Instant now) {
-  Completed completed{with_defaults(std::move(rows), schema, now)};
+FilledRows fill_defaults(BatchPtr rows, const TableSchema& schema, FunctionRef<int64_t(int)> highest_taken,
+                         Instant now) {
+  FilledRows filled{with_defaults(std::move(rows), schema, now)};
   for (int position = 0; position < std::ssize(schema.columns); ++position) {
     const Column& column = schema.columns[position];
     if (!is_numbered(column)) continue;
-    ArrayPtr given = completed.rows->GetColumnByName(column.name);
-    given = given ? coerce(given, column) : make_null_array(arrow::int64(), completed.rows->num_rows());
+    ArrayPtr given = filled.rows->GetColumnByName(column.name);
+    given = given ? coerce(given, column) : make_null_array(arrow::int64(), filled.rows->num_rows());
     if (given->null_count() == 0) continue;
     int64_t number = highest_taken(position);
     ArrayPtr numbers = numbered(static_cast<const arrow::Int64Array&>(*given), column, number);
-    completed = {with_column(completed.rows, column.name, numbers), std::max(completed.last_number, number)};
+    filled = {with_column(filled.rows, column.name, numbers), std::max(filled.last_number, number)};
   }
-  return completed;
+  return filled;
 }
 
 }  // namespace quorvane

@@ -19,13 +19,14 @@ bool is_numbered(const Column&);
 /// Returns the highest number in an AUTOINCREMENT column, or 0 if there is none.
 int64_t highest_number(const Snapshot&, int column, CallContext&);
 
-struct Completed {
+struct FilledRows {
   BatchPtr rows;
-  int64_t last_number = 0;  // Is the highest that AUTOINCREMENT gave, or 0.
+  int64_t last_number = 0;  // The highest number that AUTOINCREMENT generated, or 0.
 };
 
 /// Adds the defaults, and numbers the rows that lack an AUTOINCREMENT column or are NULL in it. The numbers follow
-/// `highest_taken(column)`, which is asked only if one is needed, and skip those that other rows bring along.
-Completed complete(BatchPtr rows, const TableSchema&, FunctionRef<int64_t(int column)> highest_taken, Instant now);
+/// `highest_taken(column)`, which is called only if one is needed, and skip the explicit values of other rows.
+FilledRows fill_defaults(BatchPtr rows, const TableSchema&, FunctionRef<int64_t(int column)> highest_taken,
+                         Instant now);
 
 }  // namespace quorvane

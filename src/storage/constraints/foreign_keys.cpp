@@ -21,16 +21,17 @@ Error violation(const auto&... pieces) {
   return Error{ErrorKind::constraint, "FOREIGN KEY constraint violated: ", pieces...};
 }
 
-/// What is damaged or has just been dropped must not stop the writers of all other tables.
-void unless_broken(FunctionRef<void()> look) {
+/// Ignores damaged and just-dropped tables, which must not stop the writers of all other tables.
+void unless_broken(FunctionRef<void()> read) {
   try {
-    look();
+    read();
   } catch (const Error& error) {
     if (error.kind() != ErrorKind::invalid_data && error.kind() != ErrorKind::not_found) throw;
   }
 }
 
-/// Remembers which tables of a database refer to which. Only CREATE TABLE makes a foreign key.
+/// Caches which tables of a database refer to which. Only CREATE TABLE adds a foreign key, so the cache is valid for
+/// one catalog generation.
 class Referrers {
  public:
   std::set<std::string> of(Table& table) {
@@ -63,21 +64,21 @@ class Referrers {
     return names;
   }
 
-  std::mutex mutex_;
+  std::mutex mutex_;  // Guards the members below.
   std::optional<uint64_t> generation_;
   Names names_;
 };
 
-/// Spares the writers of most tables the look at the catalog. A table that nobody referred to at the first look has no
-/// value in use until some writer says so in its lock file.
+/// Saves the writers of most tables a read of the catalog. If no table referred to this one at the first check, none of
+/// its values is in use until a writer sets `is_referenced` in its lock file.
 bool may_have_values_in_use(Table& table) {
-  struct FirstLook {
+  struct FirstCheck {
     std::atomic<bool> found_none = false;
   };
-  if (table.state().lock_file().words().is_referenced) return true;
-  auto look = table.attachments().get<FirstLook>();
-  if (!look->found_none) look->found_none = references_to(table).empty();
-  return !look->found_none;
+  if (table.state().lock_file().counters().is_referenced) return true;
+  auto check = table.attachments().get<FirstCheck>();
+  if (!check->found_none) check->found_none = references_to(table).empty();
+  return !check->found_none;
 }
 
 using TablesAfter = FunctionRef<SnapshotPtr(const TablePtr&)>;
@@ -100,7 +101,7 @@ void check_found(const ChangedTable& changed, int position, TablesAfter tables_a
   if (!is_given && changed.updated_ids(std::array{position}).empty()) return;
   TablePtr referenced = changed.table()->database()->find_table(key.table);
   if (!referenced) throw Error{ErrorKind::not_found, "FOREIGN KEY: referenced table '", key.table, "' does not exist"};
-  referenced->state().lock_file().words().is_referenced = 1;
+  referenced->state().lock_file().counters().is_referenced = 1;
 
   HashedKeys values{Keys(changed.arriving(std::array{position})->column(0))};
   std::vector<bool> found = keys_held(*tables_after(referenced), key.column, values, changed.context());

@@ -1,5 +1,5 @@
-// Foreign keys, from both ends: a value must be found in the table referred to, and cannot be taken from there while
-// it is in use. A key refers to a table of its own database, perhaps to its own.
+// Referential integrity, checked from both ends: a value must exist in the referenced table, and cannot be removed from
+// there while it is in use. A foreign key refers to a table of the same database, possibly to its own table.
 #pragma once
 
 #include <span>
@@ -10,7 +10,7 @@
 
 namespace quorvane {
 
-/// Is a column that refers to a column of some table.
+/// A foreign key column and the column that it refers to.
 struct Reference {
   TablePtr table;
   std::string column;

@@ -114,13 +114,13 @@ std::string BlobStore::store_object(std::string_view value, uint32_t checksum, S
     make_directories(path.parent_path());
     replace_file(path, value, sync);
   } else if (sync == Sync::yes) {
-    File(path, File::Mode::read).sync();  // Whoever wrote it may not have.
+    File(path, File::Mode::read).sync();  // Its writer may not have synced it.
   }
   if (sync == Sync::yes) sync_directories(path, directory_);
   return name;
 }
 
-/// Says where the bytes of a value are: in memory, or in a file that is known to hold them all.
+/// The location of a value's bytes: in memory, or in a file that is known to hold them all.
 struct BlobStore::Place {
   uint64_t length;
   std::string_view bytes = {};

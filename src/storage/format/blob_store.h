@@ -43,7 +43,7 @@ std::optional<BlobDescriptor> parse_blob_descriptor(std::string_view cell);
 
 Path blob_store_dir(const Path& table);
 
-/// Serves any number of threads. Whoever stores holds the table's lock.
+/// Stores and reads blobs, for any number of threads. A caller that stores must hold the table's lock.
 class BlobStore {
  public:
   explicit BlobStore(const Path& table) : directory_(blob_store_dir(table)) {}
@@ -68,7 +68,7 @@ class BlobStore {
   std::vector<uint64_t> store_packed(std::span<const std::string_view> values, Sync) const;
 
   Path directory_;
-  mutable std::mutex packing_;
+  mutable std::mutex packing_;  // Serialises appends to the packed file.
 };
 
 }  // namespace quorvane

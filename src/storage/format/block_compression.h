@@ -13,7 +13,7 @@ namespace quorvane {
 
 enum class BlockCodec : uint8_t { none, lz4, zstd };
 
-/// Bounds a body that can be compressed.
+/// The size of the largest body that can be compressed.
 inline constexpr uint64_t kMaxCompressedBody = uint64_t{256} << 20;
 
 /// Returns the compressed body, or null if it is to be stored as it is: too short, too long, or no smaller that way.

@@ -36,12 +36,12 @@ constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
 ColumnStatsAccumulator::ColumnStatsAccumulator(const Column& column)
     : stats_{column.name, 0, 0, kInfinity, -kInfinity, !is_float(column.type)},
-      is_numeric_(has_zones(column.type) && !is_text(column.type) && column.type != ColumnType::null) {}
+      is_numeric_(has_zone_map(column.type) && !is_text(column.type) && column.type != ColumnType::null) {}
 
 void ColumnStatsAccumulator::add(const ArrayPtr& values) {
   if (!is_numeric_) return;
   const Chunk chunk(values);
-  const std::optional<ZoneMap> zone = compute_zone(chunk);
+  const std::optional<ZoneMap> zone = compute_zone_map(chunk);
   if (!zone) return;
   stats_.min = std::min(stats_.min, zone->is_float ? zone->float_min() : static_cast<double>(zone->min));
   stats_.max = std::max(stats_.max, zone->is_float ? zone->float_max() : static_cast<double>(zone->max));

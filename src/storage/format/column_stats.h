@@ -18,7 +18,7 @@
 
 namespace quorvane {
 
-/// Leaves out NULLs. NaN enters the sum but not the bounds; a sum of integers wraps around.
+/// The statistics of one column, without its NULLs. NaN enters the sum but not the bounds; an integer sum wraps around.
 struct NumericColumnStats {
   std::string name;
   uint64_t count = 0;
@@ -28,7 +28,7 @@ struct NumericColumnStats {
   bool is_integer = false;
 };
 
-/// Gathers the statistics of one column, piece by piece in the order of its rows.
+/// Accumulates the statistics of one column, array by array in the order of its rows.
 class ColumnStatsAccumulator {
  public:
   explicit ColumnStatsAccumulator(const Column&);

@@ -30,11 +30,11 @@ struct ColumnZone {
   bool operator==(const ColumnZone&) const = default;
 };
 
-/// Holds all that the footer says about one row group.
+/// What the footer says about one row group.
 struct RowGroupMeta {
   uint64_t offset = 0;
   uint64_t length = 0;
-  uint32_t rows = 0;  // Counts the deleted ones too.
+  uint32_t rows = 0;  // Including the deleted ones.
   RowId min_id = {};
   RowId max_id = {};
   uint32_t deleted_count = 0;
@@ -46,14 +46,14 @@ struct RowGroupMeta {
 
 struct V4Footer {
   SchemaPtr schema;
-  std::vector<RowGroupMeta> row_groups;  // Their order is that of the rows, not that of their offsets.
+  std::vector<RowGroupMeta> row_groups;  // In the order of the rows, which need not be that of their offsets.
 };
 
 enum class Trailer { once, twice };
 
 std::string serialize_v4_footer(const V4Footer&, Trailer);
 
-/// Reads the footer that starts `bytes`. Schema and directory must be whole; of the rest, it takes what is there.
+/// Parses the footer at the start of `bytes`. Schema and directory must be complete; the rest may be truncated.
 V4Footer parse_v4_footer(std::string_view bytes);
 
 /// Returns the header with the counts and the offset that make it name this footer.
@@ -62,7 +62,7 @@ TableFileHeader header_for(TableFileHeader, const V4Footer&, uint64_t footer_off
 /// Throws unless the two agree on columns and rows, and all groups lie between them.
 void validate_header_against_footer(const TableFileHeader&, const V4Footer&);
 
-/// Searches a file backwards and returns the offset of the last footer that is whole, with groups that are in place.
+/// Searches a file backwards and returns the offset of the last complete footer whose groups are all in place.
 std::optional<uint64_t> last_whole_footer(std::string_view file);
 
 }  // namespace quorvane

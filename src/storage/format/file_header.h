@@ -18,10 +18,10 @@ namespace quorvane {
 
 inline constexpr size_t kFileHeaderSize = 256;
 
-// The flags: the codec for new groups, and which side files the footer contains already, so that readers ignore them.
+// The flags: the codec for new groups, and which side files have been compacted already, so readers ignore them.
 inline constexpr uint32_t kCodecFlags = 3;
-inline constexpr uint32_t kDeltaFoldedFlag = 1 << 8;
-inline constexpr uint32_t kLogFoldedFlag = 1 << 9;
+inline constexpr uint32_t kDeltaCompactedFlag = 1 << 8;
+inline constexpr uint32_t kLogCompactedFlag = 1 << 9;
 
 struct TableFileHeader {
   uint32_t version = 4;

@@ -87,7 +87,7 @@ int64_t fill(PlannedGroup& group, const arrow::RecordBatch& batch, int64_t most_
     size = size_with(rows);
   }
   if (rows == 0) return 0;
-  group.pieces.push_back(batch.Slice(0, rows));
+  group.slices.push_back(batch.Slice(0, rows));
   group.rows += rows;
   group.max_size = size;
   return rows;
@@ -115,7 +115,7 @@ void GroupPlanner::add(BatchPtr batch, const TableSchema& schema, CallContext& c
 }
 
 bool GroupPlanner::continues_last_group(const arrow::RecordBatch& batch) const {
-  return !groups_.empty() && ids_of(*groups_.back().pieces.back()).back() < ids_of(batch).front();
+  return !groups_.empty() && ids_of(*groups_.back().slices.back()).back() < ids_of(batch).front();
 }
 
 std::vector<PlannedGroup> GroupPlanner::take_full() {
@@ -129,11 +129,11 @@ std::vector<PlannedGroup> GroupPlanner::take_full() {
 
 std::vector<PlannedGroup> GroupPlanner::take_all() { return std::exchange(groups_, {}); }
 
-bool GroupPlanner::has_enough_for(size_t lanes) const {
+bool GroupPlanner::has_enough_for(size_t workers) const {
   constexpr uint64_t kMostWaitingBytes = uint64_t{96} << 20;
   uint64_t bytes = 0;
   for (const PlannedGroup& group : groups_) bytes += group.max_size;
-  return groups_.size() > 2 * lanes || bytes > kMostWaitingBytes;
+  return groups_.size() > 2 * workers || bytes > kMostWaitingBytes;
 }
 
 }  // namespace quorvane

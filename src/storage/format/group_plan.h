@@ -10,15 +10,14 @@
 
 namespace quorvane {
 
-/// Holds the rows of one group, as slices of the batches that they came in.
+/// The rows of one group, as slices of the batches that they came in.
 struct PlannedGroup {
-  std::vector<BatchPtr> pieces;
+  std::vector<BatchPtr> slices;
   int64_t rows = 0;
   uint64_t max_size = 0;
 };
 
-/// Throws unless the batch is one that the writers take for this schema.
-/// Vector columns that have no dimension yet take that of the batch.
+/// Throws unless the batch suits the schema. Vector columns that have no dimension yet take that of the batch.
 void accept_batch(const arrow::RecordBatch&, TableSchema&);
 
 /// Cuts a stream of batches into groups whose ids ascend: 65,536 rows, or half as many if the rows are both wide and
@@ -27,12 +26,12 @@ class GroupPlanner {
  public:
   void add(BatchPtr, const TableSchema&, CallContext&);
 
-  /// Hands over the groups that are full, or all of them.
+  /// These hand over the groups that are full, and all groups.
   std::vector<PlannedGroup> take_full();
   std::vector<PlannedGroup> take_all();
 
   /// Tells whether so much is waiting that it should be written before more is fetched.
-  bool has_enough_for(size_t lanes) const;
+  bool has_enough_for(size_t workers) const;
 
   uint32_t rows_per_group() const { return rows_per_group_; }
 

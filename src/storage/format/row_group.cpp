@@ -56,7 +56,7 @@ std::vector<BufferPtr> sections_of(const BufferPtr& body, const RowGroupMeta& me
   return sections;
 }
 
-/// Is the body of a group, decompressed if need be, with the chunks that have been opened in it.
+/// The body of a group, decompressed if need be, with the chunks that have been opened in it.
 struct OpenBody {
   RowGroupHead head;
   BufferPtr buffer;
@@ -85,7 +85,7 @@ class RowGroupSegment : public Segment {
 
   const ZoneMap* zone(int column) const override {
     if (column == kIdColumn) return Segment::zone(column);
-    if (column >= std::ssize(schema_->columns) || !has_zones(type_of(column))) return nullptr;
+    if (column >= std::ssize(schema_->columns) || !has_zone_map(type_of(column))) return nullptr;
     auto stored = std::ranges::find(meta_.zones, column, &ColumnZone::column);
     bool usable = stored != meta_.zones.end() && stored->zone.is_float == is_float(type_of(column));
     return usable ? &stored->zone : Segment::zone(column);
@@ -142,7 +142,7 @@ class RowGroupSegment : public Segment {
     return Chunk(stored_chunk(body, ColumnType::int64, nullptr, ids));
   }
 
-  /// Starts at the last section that the footer places, and steps over chunks from there.
+  /// Starts at the nearest section whose offset the footer records, and skips chunks from there.
   Chunk open_column(const OpenBody& body, size_t column) const {
     const std::string_view bytes(*body.buffer);
     size_t section = std::min(column + 1, meta_.section_offsets.size());
@@ -223,8 +223,8 @@ EncodedRowGroup encode_row_group(const arrow::RecordBatch& batch, const TableSch
   std::memset(out.skip(divide_up(rows, 8)), 0, divide_up(rows, 8));
   for (size_t i = 0; const Column& column : schema.columns) {
     const Chunk values(batch.column(i + 1), column);
-    std::optional<ZoneMap> zone = compute_zone(values);
-    if (!zone && has_zones(column.type)) zone = ZoneMap{.is_float = is_float(column.type), .has_nulls = true};
+    std::optional<ZoneMap> zone = compute_zone_map(values);
+    if (!zone && has_zone_map(column.type)) zone = ZoneMap{.is_float = is_float(column.type), .has_nulls = true};
     if (zone) meta.zones.push_back({static_cast<uint16_t>(i), *zone});
     meta.section_offsets.push_back(static_cast<uint32_t>(out.size()));
     write_section(values, column, zone, out);

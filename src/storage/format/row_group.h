@@ -43,8 +43,8 @@ RowGroupHead parse_row_group_head(std::string_view group);
 
 struct EncodedRowGroup {
   RowGroupHead head;
-  std::vector<BufferPtr> body;  // Holds its pieces, in order.
-  RowGroupMeta meta;            // Lacks its offset.
+  std::vector<BufferPtr> body;  // The parts of the body, in order.
+  RowGroupMeta meta;            // Its offset is not set yet.
 };
 
 struct RowGroupOptions {
@@ -52,7 +52,7 @@ struct RowGroupOptions {
   bool allow_implicit_ids = false;
 };
 
-/// Bounds the body of a group with these rows: `_id`, then columns of the schema, as values or in their stored form.
+/// Returns an upper bound for the body of a group with these rows: `_id`, then columns of the schema, in any form.
 uint64_t max_body_size(const arrow::RecordBatch&, const TableSchema&);
 
 /// Encodes at least one row: `_id`, then every column of the schema in its stored form.

@@ -200,7 +200,7 @@ void read_derivations(ByteReader& in, TableSchema& schema) {
 }  // namespace
 
 std::string serialize_table_schema(const TableSchema& schema) {
-  // Zones and section offsets count columns in 16 bits.
+  // Zone maps and section offsets count columns in 16 bits.
   if (schema.columns.size() > UINT16_MAX) throw Error{ErrorKind::invalid_input, "A table has at most 65535 columns"};
   ByteWriter out;
   out.write<uint32_t>(static_cast<uint32_t>(schema.columns.size()));
@@ -233,7 +233,7 @@ TableSchema parse_table_schema(std::string_view bytes) {
   const uint32_t count = in.read<uint32_t>();
   TableSchema schema;
   std::unordered_set<std::string> names;
-  std::vector<size_t> stored_positions;  // A name that comes again makes no column, but has its constraints.
+  std::vector<size_t> stored_positions;  // A repeated name makes no column, but has its own constraints.
   for (uint32_t i = 0; i < count; ++i) {
     std::string name = read_name(in, "Truncated schema", "Truncated column");
     const uint8_t type = in.read<uint8_t>();

@@ -23,7 +23,7 @@ namespace quorvane {
 /// Throws if something cannot be stored, such as a name, a default or a check of 64 KiB or more.
 std::string serialize_table_schema(const TableSchema&);
 
-/// Reads the block that starts `bytes`. Columns and derivations must be whole; of constraints, it takes what is there.
+/// Parses the block at the start of `bytes`. Columns and derivations must be complete; constraints may be truncated.
 TableSchema parse_table_schema(std::string_view bytes);
 
 }  // namespace quorvane

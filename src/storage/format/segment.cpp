@@ -21,9 +21,9 @@ class IdIndex {
     if (ids->encoding() != ChunkForm::plain) return;
 
     const char* stored = ids->layout().values.data();
-    uint64_t off_course = 0;
-    for (uint64_t row = 1; row < rows_; ++row) off_course |= load<uint64_t>(stored + row * 8) ^ (first_ + row);
-    if (off_course == 0) return;
+    uint64_t mismatches = 0;
+    for (uint64_t row = 1; row < rows_; ++row) mismatches |= load<uint64_t>(stored + row * 8) ^ (first_ + row);
+    if (mismatches == 0) return;
 
     ids_ = ids->is_decompressed() ? std::make_shared<Chunk>(ids->to_arrow({0, rows_}, arrow::int64())) : ids;
     bool ascending = true;
@@ -53,7 +53,7 @@ class IdIndex {
   uint32_t rows_;
   uint64_t first_ = 0;
   ChunkPtr ids_;
-  std::vector<uint32_t> rows_by_id_;  // Is empty while the ids ascend.
+  std::vector<uint32_t> rows_by_id_;  // Empty if the ids ascend.
 };
 
 const IdIndex& id_index(const Segment& segment) {
@@ -109,7 +109,7 @@ std::optional<uint32_t> Segment::find(RowId id) const {
 
 const ZoneMap* Segment::zone(int column) const {
   const auto& zone = derived<std::optional<ZoneMap>>(column, [&]() -> std::optional<ZoneMap> {
-    if (column != kIdColumn) return compute_zone(*chunk(column));
+    if (column != kIdColumn) return compute_zone_map(*chunk(column));
     return ZoneMap{static_cast<int64_t>(min_id_), static_cast<int64_t>(max_id_)};
   });
   return zone ? &*zone : nullptr;

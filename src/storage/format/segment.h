@@ -1,5 +1,5 @@
-// Rows that never change: a row group of a table file, or a batch that is in no group yet.
-// Snapshots share segments, and any thread may ask one anything.
+// A segment is an immutable set of rows: a row group of a table file, or a batch that is in no group yet. Snapshots
+// share segments, and all methods are thread-safe.
 //
 // Columns are known by their position in the table's schema. One that was added after the segment was made is NULL.
 #pragma once
@@ -39,15 +39,15 @@ class Segment {
   /// a compressed group: there it does only while some chunk of the group is held, so hold one while you work on it.
   virtual ChunkPtr chunk(int column) const = 0;
 
-  /// Returns the bounds of numbers or text, or null for other columns and perhaps where all rows are NULL.
-  /// Bounds that a file lacks are computed, once.
+  /// Returns the zone map of a column of numbers or text, or null for other columns and perhaps where all rows are
+  /// NULL. One that the file lacks is computed on first use.
   virtual const ZoneMap* zone(int column) const;
 
   /// Returns the rows that the file itself marks as deleted, as bits, or null if there are none.
   virtual const uint64_t* stored_deletions() const { return nullptr; }
 
-  /// Returns the T that hangs on a column, and calls `make` if there is none yet. It lives as long as the segment.
-  /// Threads that ask at the same time may each call `make`.
+  /// Returns the T that is cached for a column, and calls `make` if there is none yet. It lives as long as the segment.
+  /// Threads that miss at the same time may each call `make`.
   template <class T, class Make>
   const T& derived(int column, Make&& make) const {
     return *static_cast<const T*>(derived(&kind_of<T>, column, [&] { return std::make_shared<const T>(make()); }));
@@ -68,7 +68,7 @@ class Segment {
   uint32_t rows_;
   RowId min_id_;
   RowId max_id_;
-  mutable std::vector<std::atomic<const Derived*>> derived_;  // A list for each column.
+  mutable std::vector<std::atomic<const Derived*>> derived_;  // A lock-free list for each column.
 };
 
 using SegmentPtr = std::shared_ptr<const Segment>;

@@ -9,7 +9,7 @@
 namespace quorvane {
 namespace {
 
-/// Knows the temporaries of table files, of the files beside them, and of blob objects.
+/// Recognises the temporaries of table files, of their side files, and of blob objects.
 bool is_temporary(const std::string& name) {
   static const RE2& kForm = *new RE2(R"(.*\.(?:vrel(?:\.[a-z_]{3,})*|blob)\.\+?(\d+)\.\+?(\d+)\.tmp)");
   uint32_t process;

@@ -1,4 +1,4 @@
-// Clears away the half-written files of processes that died.
+// Removes the half-written files of processes that crashed.
 #pragma once
 
 #include "base/file.h"

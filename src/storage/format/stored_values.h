@@ -1,4 +1,4 @@
-// Blobs and quantized vectors as a row group holds them. Whoever copies rows from one group into another asks for
+// Blobs and quantized vectors as a row group holds them. Code that copies rows from one group into another uses
 // this form, so that no blob is read and stored again, and no vector loses precision a second time.
 #pragma once
 

@@ -41,13 +41,13 @@ class FileAppender {
         sync_(sync),
         context_(context) {}
 
-  /// Is completed by what is written: the dimensions of vectors, and which text columns have dictionaries.
+  /// Writing completes the schema: the dimensions of vectors, and which text columns have dictionaries.
   TableSchema schema;
-  /// Counts the first columns whose way of storing text is fixed, because a group of the file has them.
-  size_t settled_columns = 0;
+  /// The number of leading columns whose text encoding is fixed, because a group of the file has them.
+  size_t fixed_columns = 0;
 
   std::vector<RowGroupMeta> write_groups(std::span<const PlannedGroup> groups, BlockCodec codec) {
-    if (!groups.empty()) settle_text_columns(groups.front());
+    if (!groups.empty()) choose_text_encodings(groups.front());
     return write_in_order(groups.size(), [&](size_t i) {
       return encode_row_group(*stored_rows(groups[i], schema), schema, {codec, allow_implicit_ids_});
     });
@@ -61,7 +61,7 @@ class FileAppender {
     return replace_sections(bytes_of(group, image), group, edit.columns, encode_row_group(*rows, edited, {}));
   }
 
-  /// Encodes groups side by side and writes each as soon as those before it are written.
+  /// Encodes groups in parallel and writes each as soon as those before it are written.
   std::vector<RowGroupMeta> write_in_order(size_t count, FunctionRef<EncodedRowGroup(size_t)> encode) {
     std::vector<std::optional<EncodedRowGroup>> waiting(count);
     std::vector<RowGroupMeta> written;
@@ -95,23 +95,23 @@ class FileAppender {
  private:
   RowGroupMeta write_group(EncodedRowGroup group) {
     group.meta.offset = append(serialize_row_group_head(group.head));
-    for (const BufferPtr& piece : group.body) append(std::string_view(*piece));
+    for (const BufferPtr& slice : group.body) append(std::string_view(*slice));
     return std::move(group.meta);
   }
 
   ArrayPtr stored_column(const PlannedGroup& group, int position, const Column& column) const {
-    std::vector<ArrayPtr> pieces;
-    for (const BatchPtr& piece : group.pieces) {
-      ArrayPtr values = position + 1 < piece->num_columns() ? piece->column(position + 1)
-                                                            : make_null_array(arrow::null(), piece->num_rows());
-      pieces.push_back(to_stored_form(values, column, blobs_, sync_, context_));
+    std::vector<ArrayPtr> slices;
+    for (const BatchPtr& slice : group.slices) {
+      ArrayPtr values = position + 1 < slice->num_columns() ? slice->column(position + 1)
+                                                            : make_null_array(arrow::null(), slice->num_rows());
+      slices.push_back(to_stored_form(values, column, blobs_, sync_, context_));
     }
-    return pieces.size() == 1 ? pieces.front() : concatenate(stored_type(column), pieces, context_);
+    return slices.size() == 1 ? slices.front() : concatenate(stored_type(column), slices, context_);
   }
 
   BatchPtr stored_rows(const PlannedGroup& group, const TableSchema& of) const {
     std::vector<ArrayPtr> ids;
-    for (const BatchPtr& piece : group.pieces) ids.push_back(piece->column(0));
+    for (const BatchPtr& slice : group.slices) ids.push_back(slice->column(0));
     std::vector<ArrayPtr> columns{concatenate(arrow::int64(), ids, context_)};
     for (int i = 0; i < std::ssize(of.columns); ++i) columns.push_back(stored_column(group, i, of.columns[i]));
     arrow::FieldVector fields;
@@ -119,12 +119,12 @@ class FileAppender {
     return arrow::RecordBatch::Make(arrow::schema(std::move(fields)), group.rows, std::move(columns));
   }
 
-  void settle_text_columns(const PlannedGroup& first) {
-    const size_t settled = std::exchange(settled_columns, schema.columns.size());
-    parallel_for_rows(context_, first.rows, schema.columns.size() - settled, [&](size_t i) {
-      Column& column = schema.columns[settled + i];
+  void choose_text_encodings(const PlannedGroup& first) {
+    const size_t fixed = std::exchange(fixed_columns, schema.columns.size());
+    parallel_for_rows(context_, first.rows, schema.columns.size() - fixed, [&](size_t i) {
+      Column& column = schema.columns[fixed + i];
       if (!is_text(column.type)) return;
-      const bool pays = dictionary_pays(Chunk(stored_column(first, settled + i, column)));
+      const bool pays = dictionary_pays(Chunk(stored_column(first, fixed + i, column)));
       column.type = pays ? ColumnType::string_dict : ColumnType::string;
     });
   }
@@ -152,8 +152,8 @@ TableSchema continued(const TableSchema& before, TableSchema next) {
 }
 
 void add_to_stats(std::span<const PlannedGroup> groups, int column, ColumnStatsAccumulator& stats) {
-  for (const BatchPtr& piece : groups | std::views::transform(&PlannedGroup::pieces) | std::views::join) {
-    if (column + 1 < piece->num_columns()) stats.add(piece->column(column + 1));
+  for (const BatchPtr& slice : groups | std::views::transform(&PlannedGroup::slices) | std::views::join) {
+    if (column + 1 < slice->num_columns()) stats.add(slice->column(column + 1));
   }
 }
 
@@ -165,7 +165,7 @@ bool can_edit_columns(const TableImage& image, size_t position, std::span<const 
          can_replace_sections(std::string_view(*bytes_of(group, image)), group, columns);
 }
 
-class StagedChange::State {
+class StreamingChange::State {
  public:
   State(ImagePtr now, Sync sync, CallContext& context)
       : now_(std::move(now)),
@@ -182,7 +182,7 @@ class StagedChange::State {
       throw Error{ErrorKind::io, "Table file '", now_->path.native(), "' was replaced while it was being changed"};
     }
     appender_.schema = *now_->footer.schema;
-    appender_.settled_columns = appender_.schema.columns.size();
+    appender_.fixed_columns = appender_.schema.columns.size();
     for (const RowGroupMeta& group : now_->footer.row_groups) places_.push_back({group});
     places_.emplace_back();
   }
@@ -197,7 +197,7 @@ class StagedChange::State {
       if (edit.replaces) places_.at(*edit.replaces).clear();
     }
     if (std::ranges::all_of(places_ | std::views::join, [](const RowGroupMeta& group) { return group.rows == 0; })) {
-      appender_.settled_columns = 0;
+      appender_.fixed_columns = 0;
     }
     write(change.groups);
   }
@@ -277,31 +277,31 @@ class StagedChange::State {
   File file_;
   FileAppender appender_;
   TableFileHeader header_;
-  std::vector<std::vector<RowGroupMeta>> places_;  // Says what stands in the place of each old group, then at the end.
+  std::vector<std::vector<RowGroupMeta>> places_;  // What replaces each old group, then the appended groups.
   bool needs_footer_;
   Sync sync_;
   CallContext& context_;
 };
 
-StagedChange::StagedChange(ImagePtr now, Sync sync, CallContext& context)
+StreamingChange::StreamingChange(ImagePtr now, Sync sync, CallContext& context)
     : state_(std::make_unique<State>(std::move(now), sync, context)) {}
 
-StagedChange::~StagedChange() = default;
+StreamingChange::~StreamingChange() = default;
 
-void StagedChange::add(const FileChange& change) { state_->add(change); }
+void StreamingChange::add(const FileChange& change) { state_->add(change); }
 
-void StagedChange::edit_columns(size_t count, FunctionRef<ColumnEdit(size_t)> edit) {
+void StreamingChange::edit_columns(size_t count, FunctionRef<ColumnEdit(size_t)> edit) {
   state_->edit_columns(count, edit);
 }
 
-ImagePtr StagedChange::unpublished() { return state_->unpublished(); }
+ImagePtr StreamingChange::unpublished() { return state_->unpublished(); }
 
-ImagePtr StagedChange::publish() { return state_->publish(); }
+ImagePtr StreamingChange::publish() { return state_->publish(); }
 
 ImagePtr publish(const ImagePtr& now, const FileChange& change, Sync sync, CallContext& context) {
-  StagedChange staged(now, sync, context);
-  staged.add(change);
-  return staged.publish();
+  StreamingChange streaming(now, sync, context);
+  streaming.add(change);
+  return streaming.publish();
 }
 
 ImagePtr write_table(const Path& path, const TableSchema& schema, const BatchSource& source,
@@ -316,7 +316,7 @@ ImagePtr write_table(const Path& path, const TableSchema& schema, const BatchSou
   V4Footer footer;
   std::vector<ColumnStatsAccumulator> stats(schema.columns.begin(), schema.columns.end());
   auto write = [&](const std::vector<PlannedGroup>& groups) {
-    // The statistics keep those lanes busy that would wait for the file.
+    // The statistics keep those workers busy that would wait for the file.
     parallel_for(context, groups.empty() ? 0 : 1 + stats.size(), [&](size_t task) {
       if (task > 0) return add_to_stats(groups, task - 1, stats[task - 1]);
       std::ranges::move(appender.write_groups(groups, header.codec()), std::back_inserter(footer.row_groups));

@@ -23,15 +23,15 @@ namespace quorvane {
 
 /// Appends rows, or replaces a group by any number of rows.
 struct GroupEdit {
-  std::optional<size_t> replaces;  // Counts the groups of the image that the change starts from.
+  std::optional<size_t> replaces;  // A position among the groups of the image that the change starts from.
   BatchPtr rows;                   // May be null.
 };
 
 /// Replaces a group by one with other values in some columns. The bytes of the rest are copied as they are.
 struct ColumnEdit {
   size_t group;
-  std::vector<int> columns;  // They ascend.
-  BatchPtr rows;             // Has `_id` and just these columns, for all rows of the group.
+  std::vector<int> columns;  // In ascending order.
+  BatchPtr rows;             // `_id` and just these columns, for all rows of the group.
 };
 
 /// Tells whether a ColumnEdit can give these columns of a group new values, which take so many bytes more at most.
@@ -49,15 +49,15 @@ struct FileChange {
 /// Sync::yes syncs blobs, groups and footer before the header is written; syncing the header is left to the caller.
 ImagePtr publish(const ImagePtr& now, const FileChange&, Sync, CallContext&);
 
-/// Does the same for a change too large to hold: its groups are written as they come, and nobody sees them before
-/// `publish`. If that is never called, they stay behind as dead bytes. After an error the object is of no more use.
-class StagedChange {
+/// Does the same for a change too large to hold in memory: its groups are written as they come, and no reader sees them
+/// before `publish`. If that is never called, they remain as dead bytes. After an error the object is unusable.
+class StreamingChange {
  public:
-  StagedChange(ImagePtr now, Sync, CallContext&);
-  ~StagedChange();
+  StreamingChange(ImagePtr now, Sync, CallContext&);
+  ~StreamingChange();
 
   void add(const FileChange&);
-  /// Calls `edit` for each number below `count`, side by side.
+  /// Calls `edit` for each number below `count`, in parallel.
   void edit_columns(size_t count, FunctionRef<ColumnEdit(size_t)> edit);
   ImagePtr publish();
 
@@ -75,7 +75,7 @@ using BatchSource = std::function<BatchPtr()>;
 
 struct WriteOptions {
   uint32_t flags = 0;
-  /// Gives the creation time of a table that is written anew; a new table takes the present.
+  /// The creation time of a table that is rewritten; a new table takes the current time.
   std::optional<uint64_t> created_secs = {};
   /// Fails with the kind already_exists rather than replace a file.
   bool exclusive = false;
@@ -83,7 +83,7 @@ struct WriteOptions {
   Sync sync = Sync::no;
 };
 
-/// Writes a whole table beside `path`, holding about one group for each lane, and then gives it that name.
+/// Writes a whole table beside `path`, holding about one group for each worker, and then gives it that name.
 /// Without a source the table is empty.
 ImagePtr write_table(const Path&, const TableSchema&, const BatchSource&, const WriteOptions&, CallContext&);
 

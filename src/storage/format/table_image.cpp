@@ -11,8 +11,8 @@
 namespace quorvane {
 namespace {
 
-/// Reaches beyond the end of its file, so that it still serves when the file has grown. Otherwise every append would
-/// map the file once more, and the segments of each would keep their mapping alive.
+/// A mapping that reaches beyond the end of its file, so that it still serves when the file has grown. Otherwise every
+/// append would map the file once more, and the segments of each would keep their mapping alive.
 class MappedFile : public arrow::Buffer {
  public:
   MappedFile(const File& file, uint64_t size) : arrow::Buffer(nullptr, 0), mapping_(file, 2 * size + (1 << 20)) {
@@ -54,7 +54,7 @@ void open_segments(TableImage& image, const TableImage* earlier) {
   }
 }
 
-/// Asks the first group that has vectors in the column. That is all that opening reads of any group.
+/// Returns the dimension in the first group that has vectors in the column. Opening reads nothing else of any group.
 uint32_t stored_dimension(const TableImage& image, int column) {
   struct Dimension {
     uint32_t value;

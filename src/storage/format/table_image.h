@@ -16,10 +16,10 @@ namespace quorvane {
 struct TableImage {
   Path path;
   FileStamp stamp;
-  BufferPtr map;  // Reaches beyond the end of the file.
+  BufferPtr map;  // The mapping, which reaches beyond the end of the file.
   TableFileHeader header;
   V4Footer footer;                   // Its schema knows the dimensions of the stored vectors.
-  std::vector<SegmentPtr> segments;  // Has one for each entry of `footer.row_groups`, also for empty ones.
+  std::vector<SegmentPtr> segments;  // One for each entry of `footer.row_groups`, also for empty ones.
 };
 
 using ImagePtr = std::shared_ptr<const TableImage>;
@@ -27,8 +27,8 @@ using ImagePtr = std::shared_ptr<const TableImage>;
 /// Reads header and footer, or throws. What is unchanged since `earlier` is shared with it: mapping and segments.
 ImagePtr open_table_file(const Path&, const ImagePtr& earlier = nullptr);
 
-/// Opens a file whose header got ahead of its data in a power cut, as of its last whole footer, and returns null if
-/// there is none. The image has a header that fits that footer, without flags for side files; the file is unchanged.
+/// Opens a file whose header got ahead of its data in a power cut, as of its last complete footer, or returns null if
+/// there is none. The image has a header that matches that footer, without flags for side files; the file is unchanged.
 ImagePtr open_at_last_whole_footer(const Path&);
 
 /// Returns the image of groups that a writer has put into `file`, before the header names them.

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int64_t kBlockRows = 1024;
 
-/// Keeps several bounds side by side: the compiler may not reorder comparisons of floats by itself.
+/// Bounds for each SIMD lane, since the compiler may not reorder comparisons of floats by itself.
 template <class T>
 struct Bounds {
   static constexpr int kLanes = 16;
@@ -73,12 +73,12 @@ QUORVANE_HOT_LOOP ZoneMap length_zone(const Chunk& chunk) {
 
 }  // namespace
 
-bool has_zones(ColumnType type) {
+bool has_zone_map(ColumnType type) {
   return is_text(type) || is_float(type) || traits(type).physical == PhysicalType::int64;
 }
 
-std::optional<ZoneMap> compute_zone(const Chunk& chunk) {
-  if (chunk.encoding() == ChunkForm::absent || !has_zones(chunk.type())) return std::nullopt;
+std::optional<ZoneMap> compute_zone_map(const Chunk& chunk) {
+  if (chunk.encoding() == ChunkForm::absent || !has_zone_map(chunk.type())) return std::nullopt;
   if (is_text(chunk.type())) return length_zone(chunk);
   return is_float(chunk.type()) ? float_zone(chunk) : integer_zone(chunk);
 }

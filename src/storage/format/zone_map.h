@@ -1,4 +1,4 @@
-// The bounds of one column in one segment, by which a scan passes over segments that cannot match.
+// Zone maps: the minimum and maximum of one column in one segment, by which a scan skips segments that cannot match.
 #pragma once
 
 #include <bit>
@@ -11,10 +11,10 @@ namespace quorvane {
 
 class Chunk;
 
-/// Bounds the values that aren't NULL or NaN; for text, their lengths in bytes. Bounds from a file need not be tight,
-/// and nothing checks them: they may decide what is skipped, never an address or a size.
+/// The bounds of the values that aren't NULL or NaN; for text, of their lengths in bytes. Bounds from a file need not
+/// be tight and are not validated: they may decide what is skipped, never an address or a size.
 struct ZoneMap {
-  int64_t min = 0;  // Holds the bits of a float if `is_float`.
+  int64_t min = 0;  // The bits of a double if `is_float`.
   int64_t max = 0;
   bool is_float = false;
   bool has_nulls = false;  // False proves nothing, since some writers never set it. Ask the chunk.
@@ -25,9 +25,9 @@ struct ZoneMap {
 };
 
 /// Tells whether the type is one of numbers, dates, timestamps or text.
-bool has_zones(ColumnType);
+bool has_zone_map(ColumnType);
 
-/// Returns the tight bounds of a chunk, or nothing if its type has no zones or all its rows are NULL.
-std::optional<ZoneMap> compute_zone(const Chunk&);
+/// Returns the tight bounds of a chunk, or nothing if its type has no zone maps or all its rows are NULL.
+std::optional<ZoneMap> compute_zone_map(const Chunk&);
 
 }  // namespace quorvane

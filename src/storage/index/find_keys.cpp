@@ -11,7 +11,7 @@
 namespace quorvane {
 namespace {
 
-/// Is the number of keys from which on it pays to wake other threads.
+/// From this many keys on, a parallel search pays off.
 constexpr uint32_t kParallelKeys = 256;
 
 class KeySearch {
@@ -41,15 +41,15 @@ class KeySearch {
     return zone && (zone->max < bounds_->first || zone->min > bounds_->second);
   }
 
-  /// Returns ascending rows, among which are all that match.
+  /// Returns a superset of the matching rows, in ascending order.
   std::vector<uint32_t> candidates(const SegmentView& view) const {
     int column = columns_.front();
     const auto& filter = view.segment->derived<KeyFilter>(column, [&] {
       SegmentView stored{view.segment};
       return KeyFilter(Keys(SegmentReader(schema_, stored, context_).values(column, {0, view.segment->rows()})));
     });
-    const StagedCells* staged = view.staged_cells(column);
-    std::vector<uint32_t> rows = staged ? staged->rows : std::vector<uint32_t>();
+    const ColumnPatch* patches = view.column_patch(column);
+    std::vector<uint32_t> rows = patches ? patches->rows : std::vector<uint32_t>();
     for (uint64_t hash : hashes()) {
       filter.for_each_candidate(hash, [&](uint32_t row) {
         rows.push_back(row);
@@ -73,11 +73,11 @@ class KeySearch {
     SegmentReader reader(schema_, view, context_);
     while (!rows.empty()) {
       int64_t first = rows.front();
-      std::vector<uint16_t> picked;
+      std::vector<uint16_t> selected;
       for (; !rows.empty() && rows.front() < first + kMorselRows; rows = rows.subspan(1))
-        if (!view.is_deleted(rows.front())) picked.push_back(static_cast<uint16_t>(rows.front() - first));
-      if (picked.empty()) continue;
-      RowSelection block{first, std::ssize(picked), picked.data()};
+        if (!view.is_deleted(rows.front())) selected.push_back(static_cast<uint16_t>(rows.front() - first));
+      if (selected.empty()) continue;
+      RowSelection block{first, std::ssize(selected), selected.data()};
       std::vector<ArrayPtr> parts;
       for (int column : columns_) parts.push_back(reader.values(column, block));
       Keys stored(parts);

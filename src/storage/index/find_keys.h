@@ -11,12 +11,12 @@
 namespace quorvane {
 
 struct KeyMatch {
-  uint32_t key;  // Is the first row of the keys that is equal.
+  uint32_t key;  // The first of the searched keys that equals the row's.
   RowId id;
 };
 
-/// Returns the live rows whose columns equal one of the keys, in the order of the table. Keys of one column go through
-/// filters that are made at first need and stay with the segments.
+/// Returns the live rows whose columns equal one of the keys, in table order. Single-column keys are looked up in a
+/// KeyFilter, which is built on first use and cached on each segment.
 std::vector<KeyMatch> find_keys(const Snapshot&, std::span<const int> columns, const HashedKeys&, CallContext&);
 
 inline std::vector<KeyMatch> find_keys(const Snapshot& snapshot, int column, const HashedKeys& keys,

@@ -147,7 +147,7 @@ KeyFilter::KeyFilter(const Keys& keys)
   for (uint32_t row = keys.size(); row-- > 0;) {
     if (keys.has_null(row)) continue;
     uint64_t hash = keys.hash(row);
-    entries_[--starts_[bucket_of(hash)]] = mark_of(hash) | row;
+    entries_[--starts_[bucket_of(hash)]] = fingerprint_of(hash) | row;
   }
 }
 

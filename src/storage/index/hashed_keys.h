@@ -1,4 +1,4 @@
-// Finds rows by their keys, equal as constraints and ON CONFLICT understand it.
+// Hash lookup of rows by key, with the equality that constraints and ON CONFLICT use.
 //
 // A key with a NULL in it equals nothing. Numbers are compared by value, whatever their type; two floats are equal
 // if they differ by less than 2^-52, and NaN equals itself. Values of other types equal only those of their own.
@@ -58,8 +58,8 @@ class Keys {
   uint32_t size_;
 };
 
-/// Tells which rows may have a key of a given hash, in about 5 bytes a row. It doesn't hold the keys, so a segment
-/// can keep it while its column stays encoded. Rows with a NULL in their key are left out.
+/// A compact hash table from a key's hash to candidate rows, in about 5 bytes a row. It doesn't store the keys, so a
+/// segment can cache it while its column stays encoded. Rows with a NULL in their key are left out.
 class KeyFilter {
  public:
   explicit KeyFilter(const Keys&);
@@ -69,19 +69,19 @@ class KeyFilter {
   void for_each_candidate(uint64_t hash, Visit&& visit) const {
     size_t bucket = bucket_of(hash);
     for (uint32_t i = starts_[bucket]; i < starts_[bucket + 1]; ++i)
-      if ((entries_[i] & ~row_mask_) == mark_of(hash) && !visit(entries_[i] & row_mask_)) return;
+      if ((entries_[i] & ~row_mask_) == fingerprint_of(hash) && !visit(entries_[i] & row_mask_)) return;
   }
 
  private:
   size_t bucket_of(uint64_t hash) const { return (hash >> 32) * (starts_.size() - 1) >> 32; }
-  uint32_t mark_of(uint64_t hash) const { return static_cast<uint32_t>(hash) & ~row_mask_; }
+  uint32_t fingerprint_of(uint64_t hash) const { return static_cast<uint32_t>(hash) & ~row_mask_; }
 
   uint32_t row_mask_;
   std::vector<uint32_t> starts_;
   std::vector<uint32_t> entries_;  // A row number in the low bits, bits of its hash in the others.
 };
 
-/// Holds keys together with their filter.
+/// Keys together with their KeyFilter.
 class HashedKeys {
  public:
   explicit HashedKeys(Keys keys) : keys_(std::move(keys)), filter_(keys_) {}

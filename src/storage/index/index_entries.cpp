@@ -66,7 +66,7 @@ IndexRun IndexRun::sorted(std::vector<IndexRun> runs, CallContext& context) {
     PoolVector<uint32_t> of_entries;
     of_entries.reserve(runs[r].size());
     for (const Entry& entry : runs[r].entries_) {
-      // Halving by the heads alone needs no branch, which a random key would make the processor guess wrong.
+      // A binary search on the heads alone is branch-free; with random keys a branch would be mispredicted.
       std::span<const Entry> left = bounds;
       while (left.size() > 1 && left[left.size() / 2].head != entry.head) {
         size_t half = left.size() / 2;

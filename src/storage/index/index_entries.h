@@ -1,6 +1,7 @@
-// What an index holds in memory: pairs of a key and a row id, in sorted runs that never change. A change of the table
-// adds a small run, and neighbours of like size merge, so there are only a few and a change costs its own size.
-// Hash and B-tree indexes are held alike; their kind only decides which questions they answer.
+// The in-memory form of a secondary index: (key, row id) pairs in immutable sorted runs, as in a log-structured merge
+// tree. A change of the table adds a small run, and neighbouring runs of similar size are merged, so there are few runs
+// and a change costs time proportional to its own size. Hash and B-tree indexes are stored alike; the kind only decides
+// which lookups an index serves.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +16,7 @@
 
 namespace quorvane {
 
-/// Names the keys from `low` up to, but without, `high`.
+/// The half-open key range [low, high).
 struct KeyRange {
   std::string low, high;
 
@@ -23,8 +24,8 @@ struct KeyRange {
   static KeyRange starting_with(std::string parts);
 };
 
-/// Holds entries in 24 bytes each, plus what of a key goes beyond 8 bytes. Once sorted, their order is by key, then id.
-/// All keys have the same number of parts.
+/// A run of entries, 24 bytes each plus the key bytes beyond the first 8. Once sorted, they are ordered by key, then
+/// id. All keys have the same number of parts.
 class IndexRun {
  public:
   IndexRun();
@@ -33,12 +34,12 @@ class IndexRun {
   void add(std::string_view key, RowId);
   void sort() { sort(0, size()); }
 
-  /// Joins runs in any order to a sorted one, in parallel.
+  /// Combines unsorted runs into one sorted run, in parallel.
   static IndexRun sorted(std::vector<IndexRun>, CallContext&);
-  /// Joins two sorted runs, without the entries of the first that have one of the ascending ids in `superseded`.
+  /// Merges two sorted runs, dropping the entries of `older` whose ids are in `superseded`, which is ascending.
   static IndexRun merge(const IndexRun& older, const IndexRun& newer, const RowIds& superseded = {});
 
-  // The rest needs a sorted run.
+  // The methods below need a sorted run.
 
   size_t size() const { return entries_.size(); }
   RowId id(size_t entry) const { return entries_[entry].id; }
@@ -51,7 +52,7 @@ class IndexRun {
   size_t lower_bound(std::string_view key) const;
 
  private:
-  /// Has its first 8 bytes as a number, which decides most comparisons.
+  /// A key whose first 8 bytes are held as a number, which decides most comparisons.
   struct SplitKey {
     static SplitKey of(std::string_view key);
     auto operator<=>(const SplitKey&) const = default;
@@ -63,7 +64,7 @@ class IndexRun {
   struct Entry {
     uint64_t head;
     RowId id;
-    uint64_t tail;  // The place in `tails_` of a 32-bit length and so many bytes.
+    uint64_t tail;  // The offset in `tails_` of a 32-bit length and that many bytes.
   };
 
   SplitKey key_of(const Entry&) const;
@@ -75,7 +76,7 @@ class IndexRun {
   std::string tails_;  // It begins with the empty tail.
 };
 
-/// Is cheap to copy, and any thread may search it.
+/// The sorted runs of one index. It is cheap to copy, and any thread may search it.
 class IndexEntries {
  public:
   explicit IndexEntries(IndexRun sorted);
@@ -92,7 +93,7 @@ class IndexEntries {
  private:
   struct Level {
     IndexRun run;
-    RowIds superseded;  // The entries of these ids in the levels before are void.
+    RowIds superseded;  // Tombstones: older levels' entries with these ids are deleted.
 
     size_t weight() const { return run.size() + superseded.size(); }
   };

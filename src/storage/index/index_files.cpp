@@ -56,7 +56,7 @@ void write_definition(ByteWriter& writer, const IndexDefinition& index) {
   writer.write<uint8_t>(index.columns.size() > 1 && !index.has_legacy_keys ? kCompositeFormat : 0);
 }
 
-/// Serves those who only look after files: a damaged catalog names none.
+/// For callers that only manage files: a damaged catalog counts as empty.
 IndexDefinitions readable_definitions(const Path& table) {
   try {
     return read_index_catalog(table);
@@ -228,8 +228,8 @@ std::optional<IndexRun> read_index_file(const Path& table, const IndexDefinition
 
 void write_index_file(const Path& table, const IndexDefinition& index, const IndexRun& run, Sync sync,
                       CallContext& context) {
-  constexpr size_t kPieceEntries = 32'768;
-  constexpr size_t kWaveEntries = 32 * kPieceEntries;
+  constexpr size_t kMorselEntries = 32'768;
+  constexpr size_t kRoundEntries = 32 * kMorselEntries;
   make_directories(index_directory(table));
   TemporaryFile out(index_file_path(table, index));
   ByteWriter head;
@@ -237,13 +237,13 @@ void write_index_file(const Path& table, const IndexDefinition& index, const Ind
   head.write<uint8_t>(index.unique);
   uint64_t offset = head.size() + sizeof(uint64_t);
   uint64_t keys = 0;
-  for (size_t wave = 0; wave < run.size(); wave += kWaveEntries) {
-    size_t end = std::min(wave + kWaveEntries, run.size());
-    auto pieces = map_ordered(context, divide_up(end - wave, kPieceEntries), [&](size_t piece) {
-      size_t first = wave + piece * kPieceEntries;
-      return encode_keys(run, first, std::min(first + kPieceEntries, end), index.columns.size());
+  for (size_t round = 0; round < run.size(); round += kRoundEntries) {
+    size_t end = std::min(round + kRoundEntries, run.size());
+    auto morsels = map_ordered(context, divide_up(end - round, kMorselEntries), [&](size_t morsel) {
+      size_t first = round + morsel * kMorselEntries;
+      return encode_keys(run, first, std::min(first + kMorselEntries, end), index.columns.size());
     });
-    for (const auto& [bytes, count] : pieces) {
+    for (const auto& [bytes, count] : morsels) {
       out.file().write(std::exchange(offset, offset + bytes.size()), bytes.view());
       keys += count;
     }

@@ -12,7 +12,7 @@
 //   a key                        u32 kind, then for 0 NULL nothing, 1 boolean u8, 2 i64, 3 u64, 4 f64, 5 text,
 //                                6 list of bytes, 7 several columns: u8 1 and a list of keys
 //
-// The catalog is the truth. The other files are checkpoints of what can be made anew from the table's columns.
+// The catalog is authoritative. The other files are checkpoints, which can be rebuilt from the table's columns.
 #pragma once
 
 #include <cstdint>
@@ -43,12 +43,12 @@ struct IndexDefinition {
 
 using IndexDefinitions = std::vector<IndexDefinition>;
 
-// Paths follow from that of the table file.
+// All paths are derived from the path of the table file.
 
 Path index_catalog_path(const Path& table);
 /// Throws if the name of the index cannot be part of a file's.
 Path index_file_path(const Path& table, const IndexDefinition&);
-/// Names the file that exists while the checkpoints lag behind the table.
+/// Returns the path of the marker file that exists while the checkpoints lag behind the table.
 Path stale_marker_path(const Path& table);
 
 /// Returns no definitions if there is no catalog, and throws if there is one that cannot be understood.

@@ -152,7 +152,7 @@ std::optional<std::string> key_part_for(const Value& value, const Column& column
 }
 
 void for_each_key(std::span<const ArrayPtr> parts, FunctionRef<void(int64_t, std::string_view)> visit) {
-  // Texts are read where they lie; a Value would copy each.
+  // Texts are read in place; a Value would copy each.
   std::vector<std::optional<TextColumn>> texts(parts.size());
   for (size_t i = 0; i < parts.size(); ++i)
     if (is_text(*parts[i]->type())) texts[i].emplace(*parts[i]);

@@ -1,5 +1,5 @@
-// The key of a row in an index, as bytes whose order is the order of the index. A key is its parts, one behind the
-// other; each begins with a byte that says what follows:
+// The order-preserving encoding of index keys: comparing the bytes compares the keys. A key is the concatenation of its
+// parts; each begins with a byte that says what follows:
 //
 //   00                NULL
 //   01, 02            false, true
@@ -22,9 +22,9 @@
 
 namespace quorvane {
 
-/// Stands above every part of a key.
+/// Sorts after every key part.
 inline constexpr char kAfterAllParts = '\xFF';
-/// Stands above NULL and below every other part.
+/// Sorts after NULL and before every other key part.
 inline constexpr char kAfterNullPart = '\x01';
 
 /// Appends a value of one of the kinds that columns are read in.
@@ -36,8 +36,8 @@ Value take_key_part(std::string_view& key);
 /// Returns the kind in which `take_key_part` gives the values of a column.
 ValueKind key_kind_of(const Column&);
 
-/// Returns the part that the column's cells have where they equal the value. Returns nothing for NULL, and for a value
-/// that cannot be brought to the column's type without loss.
+/// Returns the key part of the column's cells that equal the value. Returns nothing for NULL, and for a value that
+/// cannot be converted to the column's type without loss.
 std::optional<std::string> key_part_for(const Value&, const Column&);
 
 /// Visits the key of each row, given one array for each part.

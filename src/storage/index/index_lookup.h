@@ -1,8 +1,8 @@
-// Asks a table's indexes for the rows of a snapshot that hold certain values.
+// Point and range lookups in a table's secondary indexes.
 //
-// An answer is the rows that a scan would find, in the order of their keys, where NaN equals itself and stands above
-// all numbers. No answer means that no index can tell, not that there are no rows: there is none for these columns, or
-// a value is NULL or cannot be brought to its column's type.
+// A lookup returns the rows that a scan would find, in key order, where NaN equals itself and sorts after all numbers.
+// An empty optional means that no index applies, not that no row matches: the columns have no index, or a value is NULL
+// or cannot be converted to its column's type.
 #pragma once
 
 #include <map>
@@ -17,10 +17,10 @@
 
 namespace quorvane {
 
-/// Asks for the rows that equal one of the values, value by value, or for those within a range.
+/// A lookup of the rows that equal one of the values, value by value, or of those within a range.
 using IndexLookup = std::variant<OneOf<Value>, Range<Value>>;
 
-/// Gives the values that columns are known to equal.
+/// The values that columns are known to equal.
 using KnownValues = std::map<std::string, Value>;
 
 struct ColumnRange {

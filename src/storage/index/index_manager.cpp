@@ -36,18 +36,18 @@ std::vector<int> columns_to_read(const IndexDefinition& index, const TableSchema
 
 IndexRun build(const IndexDefinition& index, const Snapshot& snapshot, CallContext& context) {
   std::vector<int> columns = columns_to_read(index, *snapshot.schema);
-  std::vector<Selection> pieces = find_rows(Scan(snapshot, {}, {}, context));
-  auto run_of_piece = [&](size_t i) { return run_of(*gather(snapshot, std::span(&pieces[i], 1), columns, context)); };
-  return IndexRun::sorted(map_ordered(context, pieces.size(), run_of_piece), context);
+  std::vector<Selection> morsels = find_rows(Scan(snapshot, {}, {}, context));
+  auto run_of_morsel = [&](size_t i) { return run_of(*gather(snapshot, std::span(&morsels[i], 1), columns, context)); };
+  return IndexRun::sorted(map_ordered(context, morsels.size(), run_of_morsel), context);
 }
 
 /// Tells whether `changed_rows` can compare the two.
-bool have_common_ground(const Snapshot& before, const Snapshot& after) {
+bool are_comparable(const Snapshot& before, const Snapshot& after) {
   return before.incarnation == after.incarnation && after.schema->extends(*before.schema);
 }
 
-void follow(IndexEntries& entries, const IndexDefinition& index, const Snapshot& before, const Snapshot& after,
-            CallContext& context) {
+void catch_up(IndexEntries& entries, const IndexDefinition& index, const Snapshot& before, const Snapshot& after,
+              CallContext& context) {
   auto [fresh, superseded, deleted] = changed_rows(before, after);
   fresh.insert(fresh.end(), superseded.begin(), superseded.end());
   superseded.insert(superseded.end(), deleted.begin(), deleted.end());
@@ -66,9 +66,9 @@ struct IndexManager::Built {
 };
 
 struct IndexManager::State {
-  std::mutex mutex;  // It is never held while rows are read.
+  std::mutex mutex;  // Guards the members below. It is never held while rows are read.
   IndexDefinitions catalog;
-  std::optional<std::pair<uint64_t, uint64_t>> read_at;  // Has the table's life and the catalog's version.
+  std::optional<std::pair<uint64_t, uint64_t>> read_at;  // The incarnation and catalog version that were read.
   std::map<std::string, std::shared_ptr<const Built>> built;
 };
 
@@ -77,7 +77,7 @@ IndexManager::IndexManager(Table& table) : table_(table), state_(table.attachmen
 IndexDefinitions IndexManager::catalog() {
   std::lock_guard guard(state_->mutex);
   const LockFile& lock = table_.state().lock_file();
-  std::pair now{lock.incarnation(), lock.words().index_version.load()};
+  std::pair now{lock.incarnation(), lock.counters().index_version.load()};
   if (has_files() && (now != state_->read_at || now.second % 2 == 1 || !lock.is_shared())) {
     state_->catalog = read_index_catalog(table_.path());
     state_->read_at = now;
@@ -88,7 +88,7 @@ IndexDefinitions IndexManager::catalog() {
 }
 
 void IndexManager::set_catalog(IndexDefinitions definitions, CallContext& context) {
-  std::atomic<uint64_t>& version = table_.state().lock_file().words().index_version;
+  std::atomic<uint64_t>& version = table_.state().lock_file().counters().index_version;
   version |= 1;
   if (has_files()) write_index_catalog(table_.path(), definitions, sync_for(context));
   ++version;
@@ -100,11 +100,11 @@ void IndexManager::set_catalog(IndexDefinitions definitions, CallContext& contex
 
 IndexDefinitions IndexManager::definitions(const TableSchema& schema) {
   // While columns are renamed or dropped, the catalog lists the indexes of both schemas.
-  IndexDefinitions fitting;
+  IndexDefinitions applicable;
   for (IndexDefinition& index : catalog())
-    if (positions_of(index, schema) && !std::ranges::count(fitting, index.name, &IndexDefinition::name))
-      fitting.push_back(std::move(index));
-  return fitting;
+    if (positions_of(index, schema) && !std::ranges::count(applicable, index.name, &IndexDefinition::name))
+      applicable.push_back(std::move(index));
+  return applicable;
 }
 
 IndexEntries IndexManager::entries(const IndexDefinition& index, const SnapshotPtr& snapshot, CallContext& context) {
@@ -113,10 +113,10 @@ IndexEntries IndexManager::entries(const IndexDefinition& index, const SnapshotP
   std::shared_ptr<const Built> known = found == state_->built.end() ? nullptr : found->second;
   guard.unlock();
 
-  if (known && known->index == index && have_common_ground(*known->snapshot, *snapshot)) {
+  if (known && known->index == index && are_comparable(*known->snapshot, *snapshot)) {
     IndexEntries entries = known->entries;
     if (known->snapshot == snapshot) return entries;
-    follow(entries, index, *known->snapshot, *snapshot, context);
+    catch_up(entries, index, *known->snapshot, *snapshot, context);
     remember(index, snapshot, entries);
     return entries;
   }
@@ -138,7 +138,7 @@ std::optional<IndexRun> IndexManager::load(const IndexDefinition& index, const S
   for (const std::string& name : index.columns)
     kinds.push_back(key_kind_of(snapshot.schema->columns[*snapshot.schema->column_index_by_name(name)]));
   std::optional<IndexRun> run = read_index_file(table_.path(), index, kinds);
-  // The file describes the newest snapshot. Had the table changed since the first look, this would not be it.
+  // The file describes the newest snapshot, so it is usable only if the table has not changed in the meantime.
   if (!run || run->size() != snapshot.live_rows || table_.snapshot().get() != &snapshot) return std::nullopt;
   return run;
 }
@@ -248,7 +248,7 @@ void IndexManager::follow_columns(const TableSchema& before, const SchemaChange&
       if (has_files()) remove_file(index_file_path(table_.path(), index));
     set_catalog(kept, context);
   } catch (const Error&) {
-    // The columns have changed, and `definitions` passes over what is left of the old ones.
+    // The columns have changed, and `definitions` skips the leftover entries for the old ones.
   }
 }
 

@@ -1,8 +1,9 @@
 // The secondary indexes of one table. Any thread may use them.
 //
-// An index in memory belongs to a snapshot. Asked about another one, it moves there by their difference, so writers
-// do nothing for it. Its file is a checkpoint: before the first change of the table a marker is written, which says
-// that the files lag, and it goes once they are written anew. Whoever finds it builds the index from the columns.
+// An in-memory index reflects one snapshot. When it is used with another, it catches up by applying their difference,
+// so writers do no index maintenance. Its file is a checkpoint: before the table first changes, a marker file is
+// written to say that the checkpoints are stale, and it is removed once they are rewritten. A reader that finds the
+// marker rebuilds the index from the columns.
 #pragma once
 
 #include <optional>
@@ -40,9 +41,9 @@ class IndexManager {
   /// Brings the files up to date if they lag.
   void write_checkpoints(CallContext&);
 
-  // These are for those who hold the lock.
+  // These need the caller to hold the table's lock.
 
-  /// Comes before every change of the table's files.
+  /// Marks the checkpoints as stale. It must precede every change of the table's files.
   void mark_stale(CallContext&);
   /// Runs `alter`, which renames or drops columns. The indexes follow the renaming, or go with their columns.
   void follow_columns(const TableSchema& before, const SchemaChange&, FunctionRef<void()> alter, CallContext&);
@@ -62,7 +63,7 @@ class IndexManager {
   std::shared_ptr<State> state_;
 };
 
-/// Returns where the columns of an index stand in the schema, or nothing if one is missing.
+/// Returns the positions of an index's columns in the schema, or nothing if one is missing.
 std::optional<std::vector<int>> positions_of(const IndexDefinition&, const TableSchema&);
 
 /// Returns the error for two rows with one key in a unique index.

@@ -13,30 +13,30 @@ namespace {
 
 constexpr uint64_t kRowsPerGroup = 65536;
 constexpr uint64_t kLeastDeadBytes = 64 << 20;
-constexpr uint64_t kWaveBytes = 64 << 20;
-constexpr uint64_t kUsualDecodedSize = 8;  // Counts in sizes of the encoded group.
+constexpr uint64_t kRoundBytes = 64 << 20;
+constexpr uint64_t kUsualDecodedSize = 8;  // As a multiple of the encoded size of a group.
 
-/// Is what becomes one batch for the file.
-struct Piece {
+/// The segments that become one batch of the file, and the group that this batch replaces, if any.
+struct PlannedBatch {
   std::span<const SegmentView> views;
   std::optional<size_t> replaces = {};
 };
 
-/// Joins neighbours into pieces of up to a group's rows, as long as their ids ascend.
-void add_pieces(std::span<const SegmentView> views, std::vector<Piece>& pieces) {
+/// Plans one batch for each run of neighbouring segments whose ids ascend and whose rows fit into one group.
+void plan_batches(std::span<const SegmentView> views, std::vector<PlannedBatch>& batches) {
   while (!views.empty()) {
     size_t count = 1;
     for (uint64_t rows = views[0].live_rows; count < views.size(); ++count) {
       rows += views[count].live_rows;
       if (rows > kRowsPerGroup || views[count].segment->min_id() <= views[count - 1].segment->max_id()) break;
     }
-    pieces.push_back({views.first(count)});
+    batches.push_back({views.first(count)});
     views = views.subspan(count);
   }
 }
 
-/// Returns the first segment that goes into new groups. They take in the last groups that are no larger and hold lower
-/// ids, so that many small loads don't make the footer grow with the square.
+/// Returns the first segment that goes into new groups. New groups absorb the trailing stored groups that are no larger
+/// and hold lower ids. Otherwise many small loads would write a quadratic number of footer entries.
 size_t first_to_append(const Snapshot& table) {
   size_t first = table.stored_segments;
   uint64_t rows = 0;
@@ -58,7 +58,7 @@ std::vector<size_t> groups_with_rows(const TableImage& image) {
   return groups;
 }
 
-/// Is a group that keeps all its rows, and the bytes of all but some columns.
+/// A group without deletions in which only the patched columns need to be encoded again.
 struct PatchedGroup {
   const SegmentView& view;
   size_t group;
@@ -69,13 +69,13 @@ std::optional<PatchedGroup> as_patched(const SegmentView& view, size_t group, co
                                        const TableImage& image) {
   if (view.deletion_bits || !view.patches) return std::nullopt;
   PatchedGroup patched{view, group};
-  uint64_t staged_bytes = 0;
+  uint64_t patch_bytes = 0;
   for (int column = 0; column < std::ssize(schema.columns); ++column) {
     if (!view.is_patched(column)) continue;
     patched.columns.push_back(column);
-    staged_bytes += bytes_in(*view.staged_cells(column)->values);
+    patch_bytes += bytes_in(*view.column_patch(column)->values);
   }
-  return can_edit_columns(image, group, patched.columns, staged_bytes) ? std::optional(patched) : std::nullopt;
+  return can_edit_columns(image, group, patched.columns, patch_bytes) ? std::optional(patched) : std::nullopt;
 }
 
 ColumnEdit edit_for(const PatchedGroup& patched, const TableSchema& schema, const BlobDestination& blobs,
@@ -88,17 +88,18 @@ ColumnEdit edit_for(const PatchedGroup& patched, const TableSchema& schema, cons
   return {patched.group, patched.columns, live_rows({&patched.view, 1}, only_patched, context, &blobs)};
 }
 
-/// Reads pieces ahead in parallel, as many at a time as memory allows.
-class PieceReader {
+/// Reads the planned batches in parallel, as many per round as memory allows.
+class BatchReader {
  public:
-  PieceReader(std::span<const Piece> pieces, const SchemaChange& columns, BlobDestination blobs, CallContext& context)
-      : pieces_(pieces), columns_(columns), blobs_(blobs), context_(context) {}
+  BatchReader(std::span<const PlannedBatch> batches, const SchemaChange& columns, BlobDestination blobs,
+              CallContext& context)
+      : batches_(batches), columns_(columns), blobs_(blobs), context_(context) {}
 
-  /// Returns nothing at the end.
-  std::vector<GroupEdit> next_wave() {
-    std::span<const Piece> wave = pieces_.first(std::min(pieces_.size(), wave_size_));
-    pieces_ = pieces_.subspan(wave.size());
-    std::vector<GroupEdit> edits = map_ordered(context_, wave.size(), [&](size_t i) { return edit_for(wave[i]); });
+  /// Returns an empty list after the last round.
+  std::vector<GroupEdit> next_round() {
+    std::span<const PlannedBatch> round = batches_.first(std::min(batches_.size(), round_size_));
+    batches_ = batches_.subspan(round.size());
+    std::vector<GroupEdit> edits = map_ordered(context_, round.size(), [&](size_t i) { return edit_for(round[i]); });
     uint64_t largest = 1;
     for (const GroupEdit& edit : edits)
       if (edit.rows) largest = std::max(largest, bytes_in(*edit.rows));
@@ -106,39 +107,39 @@ class PieceReader {
     return edits;
   }
 
-  /// Sizes the next wave for pieces of so many bytes.
-  void expect(uint64_t bytes) { wave_size_ = std::clamp<size_t>(kWaveBytes / bytes, 1, 2 * worker_count()); }
+  /// Sizes the next round for batches of this many bytes.
+  void expect(uint64_t bytes) { round_size_ = std::clamp<size_t>(kRoundBytes / bytes, 1, 2 * worker_count()); }
 
  private:
-  GroupEdit edit_for(const Piece& piece) const {
-    bool has_rows = std::ranges::any_of(piece.views, &SegmentView::live_rows);
-    return {piece.replaces, has_rows ? live_rows(piece.views, columns_, context_, &blobs_) : nullptr};
+  GroupEdit edit_for(const PlannedBatch& batch) const {
+    bool has_rows = std::ranges::any_of(batch.views, &SegmentView::live_rows);
+    return {batch.replaces, has_rows ? live_rows(batch.views, columns_, context_, &blobs_) : nullptr};
   }
 
-  std::span<const Piece> pieces_;
+  std::span<const PlannedBatch> batches_;
   const SchemaChange& columns_;
   BlobDestination blobs_;
   CallContext& context_;
-  size_t wave_size_ = 1;
+  size_t round_size_ = 1;
 };
 
 }  // namespace
 
-void fold(const Snapshot& table, const TableImage& image, StagedChange& file, Sync sync, CallContext& context) {
+void compact(const Snapshot& table, const TableImage& image, StreamingChange& file, Sync sync, CallContext& context) {
   std::vector<size_t> groups = groups_with_rows(image);
   std::span<const SegmentView> views = table.segments;
   size_t first_appended = first_to_append(table);
-  std::vector<Piece> pieces;
+  std::vector<PlannedBatch> batches;
   std::vector<PatchedGroup> patched;
   for (size_t i = 0; i < table.stored_segments; ++i) {
     if (i >= first_appended)
-      pieces.push_back({{}, groups[i]});
+      batches.push_back({{}, groups[i]});
     else if (std::optional<PatchedGroup> group = as_patched(views[i], groups[i], *table.schema, image))
       patched.push_back(*std::move(group));
     else if (views[i].deletion_bits || views[i].patches)
-      pieces.push_back({views.subspan(i, 1), groups[i]});
+      batches.push_back({views.subspan(i, 1), groups[i]});
   }
-  add_pieces(views.subspan(first_appended), pieces);
+  plan_batches(views.subspan(first_appended), batches);
 
   file.add({.schema = table.schema});
   BlobStore store(image.path);
@@ -146,10 +147,10 @@ void fold(const Snapshot& table, const TableImage& image, StagedChange& file, Sy
   file.edit_columns(patched.size(), [&](size_t i) { return edit_for(patched[i], *table.schema, blobs, context); });
 
   SchemaChange columns = keep_columns(*table.schema);
-  PieceReader reader(pieces, columns, blobs, context);
+  BatchReader reader(batches, columns, blobs, context);
   if (table.stored_segments > 0 && image.header.codec() == BlockCodec::none)
     reader.expect(kUsualDecodedSize * std::ranges::max(image.footer.row_groups, {}, &RowGroupMeta::length).length);
-  for (std::vector<GroupEdit> wave; !(wave = reader.next_wave()).empty();) file.add({.groups = std::move(wave)});
+  for (std::vector<GroupEdit> round; !(round = reader.next_round()).empty();) file.add({.groups = std::move(round)});
 }
 
 bool is_mostly_deleted(const Snapshot& table, const TableImage& image, uint64_t more) {
@@ -163,7 +164,7 @@ bool is_mostly_deleted(const Snapshot& table, const TableImage& image, uint64_t 
   return deleted > rows / 2 && bytes / rows * deleted > kLeastDeadBytes;
 }
 
-bool is_mostly_dead_after_fold(const Snapshot& table, const TableImage& image) {
+bool is_mostly_dead_after_compaction(const Snapshot& table, const TableImage& image) {
   std::vector<size_t> groups = groups_with_rows(image);
   uint64_t kept = 0, copied = 0;
   for (size_t i = 0; i < table.stored_segments; ++i) {
@@ -175,22 +176,23 @@ bool is_mostly_dead_after_fold(const Snapshot& table, const TableImage& image) {
       kept += group.length;
   }
   uint64_t dead = image.stamp.size - std::min(kept, image.stamp.size);
-  // Replacing every group once leaves half of a file dead. Its old footers must not tip the scales.
+  // Replacing every group once leaves exactly half of a file dead. The margin keeps old footers from deciding that
+  // case.
   return dead > kLeastDeadBytes && dead - dead / 32 > kept + copied;
 }
 
 ImagePtr rewrite(const Snapshot& table, const SchemaChange& columns, const Path& path, const WriteOptions& options,
                  CallContext& context) {
-  std::vector<Piece> pieces;
-  add_pieces(table.segments, pieces);
+  std::vector<PlannedBatch> batches;
+  plan_batches(table.segments, batches);
   BlobStore store(path);
-  PieceReader reader(pieces, columns, {store, options.sync}, context);
+  BatchReader reader(batches, columns, {store, options.sync}, context);
   std::deque<BatchPtr> ready;
   auto next_batch = [&]() -> BatchPtr {
     while (ready.empty()) {
-      std::vector<GroupEdit> wave = reader.next_wave();
-      if (wave.empty()) return nullptr;
-      for (GroupEdit& edit : wave)
+      std::vector<GroupEdit> round = reader.next_round();
+      if (round.empty()) return nullptr;
+      for (GroupEdit& edit : round)
         if (edit.rows) ready.push_back(std::move(edit.rows));
     }
     BatchPtr rows = std::move(ready.front());

@@ -1,4 +1,5 @@
-// Brings all that a snapshot shows into row groups. Memory stays bounded: groups are read and written in waves.
+// Compaction: writes the deletions, patches and appended rows of a snapshot into row groups, either at the end of the
+// table file or into a new one. Groups are read and written in rounds, so memory does not grow with the table.
 #pragma once
 
 #include "storage/format/table_file_writer.h"
@@ -7,16 +8,16 @@
 
 namespace quorvane {
 
-/// Writes what the snapshot has beyond the image that it stands on: a group with deletions or staged cells is replaced
-/// by one without, and appended rows become new groups.
-void fold(const Snapshot&, const TableImage&, StagedChange&, Sync, CallContext&);
+/// Writes what the snapshot has beyond the image it is based on. A group with deletions or patches is replaced by a
+/// clean one, and appended rows become new groups.
+void compact(const Snapshot&, const TableImage&, StreamingChange&, Sync, CallContext&);
 
-/// Tells whether, with `more` deletions, over half of the stored rows are deleted, and they take so much room that it
-/// pays to get it back.
+/// Tells whether, after `more` further deletions, over half of the stored rows are deleted and take enough space to be
+/// worth reclaiming.
 bool is_mostly_deleted(const Snapshot&, const TableImage&, uint64_t more);
 
-/// Tells whether folding would leave the file mostly dead, so that a rewrite is the better way.
-bool is_mostly_dead_after_fold(const Snapshot&, const TableImage&);
+/// Tells whether compacting in place would leave the file mostly dead space, so that a rewrite is better.
+bool is_mostly_dead_after_compaction(const Snapshot&, const TableImage&);
 
 /// Writes the live rows into a new file, with the columns that the change gives them.
 ImagePtr rewrite(const Snapshot&, const SchemaChange&, const Path& table, const WriteOptions&, CallContext&);

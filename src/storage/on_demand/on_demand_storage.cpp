@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/assert.h"
 #include "data/storage_error.h"
 #include "storage/catalog/catalog.h"
 #include "storage/format/stale_temporaries.h"
@@ -14,8 +15,8 @@ constexpr uint64_t kAutoFlushRowsOfNewTables = 100'000;
 
 std::atomic<uint64_t> epoch_steps = 0;
 
-void raise_to(std::atomic<uint64_t>& word, uint64_t least) {
-  for (uint64_t seen = word; seen < least && !word.compare_exchange_weak(seen, least);) {
+void raise_to(std::atomic<uint64_t>& counter, uint64_t least) {
+  for (uint64_t seen = counter; seen < least && !counter.compare_exchange_weak(seen, least);) {
   }
 }
 
@@ -29,37 +30,39 @@ OnDemandStorage::OnDemandStorage(Catalog& catalog, std::string name, const Path&
       paths_(path),
       in_memory_(in_memory),
       lock_file_(path),
-      reader_(catalog, name_, paths_, lock_file_),
-      files_(paths_, reader_.state(), catalog.files()) {}
+      loader_(catalog, name_, paths_, lock_file_),
+      files_(paths_, loader_.state(), catalog.files()) {}
 
 // Reading
 
-void OnDemandStorage::refresh(Look how) {
-  if (how == Look::at_words && !reader_.words_have_moved()) return;
-  // While a writer is at work, or after one has died, the files may be ahead of the epoch: a COMMIT would show in the
-  // tables that are read anew and not in the others.
-  bool is_settled = lock_file_.words().activity != Activity::writing;
-  if (how == Look::at_table_file && is_settled && !reader_.may_be_stale()) return;
-  // Without a lock file the epoch stands still, so the process counts the changes that it sees.
+void OnDemandStorage::refresh(Refresh how) {
+  if (how == Refresh::epoch_only && !loader_.counters_have_moved()) return;
+  // While a writer is active, or after one has crashed, the files may be ahead of the epoch. Trusting the epoch then
+  // would show a COMMIT in the tables that are loaded afresh but not in the others.
+  bool is_quiet = lock_file_.counters().activity != Activity::writing;
+  if (how == Refresh::table_file && is_quiet && !loader_.may_be_stale()) return;
+  // Without a lock file the epoch never moves, so this process counts the changes that it sees.
   SnapshotPtr unshared = saved_ && !lock_file_.is_shared() ? saved_.get() : nullptr;
   ImagePtr before = file_state().image;
-  reader_.look(saved_);
-  if (unshared && (!saved_ || saved_.get() != unshared)) ++unsaved_steps;
-  incarnation_ = reader_.incarnation();
-  follow_with_unsaved_rows(before);
+  loader_.reload(saved_);
+  if (unshared && (!saved_ || saved_.get() != unshared)) ++local_steps;
+  incarnation_ = loader_.incarnation();
+  adapt_memtable(before);
 }
 
-void OnDemandStorage::follow_with_unsaved_rows(const ImagePtr& before) {
-  if (!unsaved_) return;
-  // Rows that the files have were saved by a step that then reported an error.
-  if (!saved_ || unsaved_->incarnation() != incarnation_ || saved_.get()->locate(unsaved_->first_id()))
-    return note_unsaved_rows_saved();
+void OnDemandStorage::adapt_memtable(const ImagePtr& before) {
+  if (!memtable_) return;
+  // If the files have the memtable's rows, a flush wrote them and then reported an error.
+  if (!saved_ || memtable_->incarnation() != incarnation_ || saved_.get()->locate(memtable_->first_id()))
+    return clear_memtable();
   const ImagePtr& image = file_state().image;
   bool same_file = before && image && before->stamp.same_file(image->stamp);
-  unsaved_->follow(saved_.schema(), same_file ? FileNow::same : before ? FileNow::replaced : FileNow::first);
+  memtable_->follow(saved_.schema(), same_file ? FileSuccession::same
+                                     : before  ? FileSuccession::replaced
+                                               : FileSuccession::first);
 }
 
-std::unique_lock<std::mutex> OnDemandStorage::look(Look how) {
+std::unique_lock<std::mutex> OnDemandStorage::lock_state(Refresh how) {
   std::unique_lock guard(mutex_);
   if (!writing_ && !in_memory_) refresh(how);
   if (!saved_) throw table_does_not_exist(name_);
@@ -68,41 +71,41 @@ std::unique_lock<std::mutex> OnDemandStorage::look(Look how) {
 
 SnapshotPtr OnDemandStorage::find_snapshot() {
   std::lock_guard guard(mutex_);
-  if (!writing_ && !in_memory_) refresh(Look::at_table_file);
+  if (!writing_ && !in_memory_) refresh(Refresh::table_file);
   return visible();
 }
 
 bool OnDemandStorage::surely_exists() {
   std::lock_guard guard(mutex_);
-  return saved_ && (writing_ || in_memory_ || !reader_.may_be_stale());
+  return saved_ && (writing_ || in_memory_ || !loader_.may_be_stale());
 }
 
 bool OnDemandStorage::is_idle() {
   std::lock_guard guard(mutex_);
-  return in_memory_ ? !saved_ : !unsaved_;
+  return in_memory_ ? !saved_ : !memtable_;
 }
 
-bool OnDemandStorage::has_unsaved_rows() {
+bool OnDemandStorage::has_memtable_rows() {
   std::lock_guard guard(mutex_);
-  return unsaved_.has_value();
+  return memtable_.has_value();
 }
 
 SnapshotPtr OnDemandStorage::visible() {
   if (!saved_) return nullptr;
   const SnapshotPtr& saved = saved_.get();
-  if (!unsaved_) return saved;
+  if (!memtable_) return saved;
   if (visible_ && visible_from_ == saved) return visible_;
   auto both = std::make_shared<Snapshot>(*saved);
-  std::ranges::copy(unsaved_->sealed().segments, std::back_inserter(both->segments));
+  std::ranges::copy(memtable_->sealed().segments, std::back_inserter(both->segments));
   both->recount();
   visible_from_ = saved;
   return visible_ = std::move(both);
 }
 
-// Ids and unsaved rows
+// Row ids and the memtable
 
 RowId OnDemandStorage::take_ids(uint64_t count) {
-  std::atomic<uint64_t>& last_id = lock_file_.words().last_id;
+  std::atomic<uint64_t>& last_id = lock_file_.counters().last_id;
   if (incarnation_ == lock_file_.incarnation()) raise_to(last_id, number_of(file_state().highest_id));
   if (last_id > INT64_MAX - count) throw Error{ErrorKind::invalid_data, "Table '", name_, "' has run out of row ids"};
   return RowId{last_id.fetch_add(count)};
@@ -111,35 +114,35 @@ RowId OnDemandStorage::take_ids(uint64_t count) {
 bool OnDemandStorage::give_back_ids(RowId first, RowId last, uint64_t incarnation) {
   uint64_t expected = number_of(last);
   return incarnation == lock_file_.incarnation() &&
-         lock_file_.words().last_id.compare_exchange_strong(expected, number_of(first) - 1);
+         lock_file_.counters().last_id.compare_exchange_strong(expected, number_of(first) - 1);
 }
 
-std::optional<RowId> OnDemandStorage::add_unsaved(const SchemaPtr& seen, std::span<const Value> row) {
-  if (seen != saved_.schema() || (!unsaved_ && !Memtable::suit(*seen))) return std::nullopt;
+std::optional<RowId> OnDemandStorage::add_to_memtable(const SchemaPtr& seen, std::span<const Value> row) {
+  if (seen != saved_.schema() || (!memtable_ && !Memtable::accepts(*seen))) return std::nullopt;
   if (!in_memory_ && !lock_file_.is_shared()) return std::nullopt;
   RowId id{number_of(take_ids(1)) + 1};
-  if (!unsaved_) unsaved_.emplace(seen, incarnation_);
-  unsaved_->add(id, row);
+  if (!memtable_) memtable_.emplace(seen, incarnation_);
+  memtable_->add(id, row);
   visible_ = nullptr;
-  ++unsaved_steps;
+  ++local_steps;
   return id;
 }
 
 bool OnDemandStorage::is_due_for_auto_flush() const {
   auto reaches = [](uint64_t amount, uint64_t limit) { return limit != 0 && amount >= limit; };
-  return unsaved_ && (reaches(unsaved_->rows(), auto_flush.rows) || reaches(unsaved_->bytes(), auto_flush.bytes));
+  return memtable_ && (reaches(memtable_->rows(), auto_flush.rows) || reaches(memtable_->bytes(), auto_flush.bytes));
 }
 
 Unflushed OnDemandStorage::unflushed() const {
-  return {unsaved_ ? unsaved_->rows() : 0, unsaved_ ? unsaved_->bytes() : 0, changed_by_id};
+  return {memtable_ ? memtable_->rows() : 0, memtable_ ? memtable_->bytes() : 0, changed_by_id};
 }
 
-// The writers' lock
+// The write lock
 
 std::unique_lock<std::recursive_timed_mutex> OnDemandStorage::lock_in_process(CallContext& context) {
-  if (!writers_.try_lock())
-    wait_for_lock(path(), context, [&] { return writers_.try_lock_for(std::chrono::milliseconds(1)); });
-  return {writers_, std::adopt_lock};
+  if (!write_mutex_.try_lock())
+    wait_for_lock(path(), context, [&] { return write_mutex_.try_lock_for(std::chrono::milliseconds(1)); });
+  return {write_mutex_, std::adopt_lock};
 }
 
 void OnDemandStorage::lock(CallContext& context) {
@@ -150,11 +153,11 @@ void OnDemandStorage::lock(CallContext& context) {
 }
 
 void OnDemandStorage::unlock() {
-  std::lock_guard guard(writers_, std::adopt_lock);
+  std::lock_guard guard(write_mutex_, std::adopt_lock);
   if (--lock_depth_ > 0) return;
   if (writing_) {
     Activity writing = Activity::writing;
-    lock_file_.words().activity.compare_exchange_strong(writing, Activity::none);
+    lock_file_.counters().activity.compare_exchange_strong(writing, Activity::none);
     std::lock_guard state(mutex_);
     writing_ = false;
   }
@@ -163,46 +166,48 @@ void OnDemandStorage::unlock() {
 
 // Writing
 
-void OnDemandStorage::prepare(CallContext& context) {
+void OnDemandStorage::begin_write(CallContext& context) {
+  QV_ASSERT(lock_depth_ > 0);
   if (writing_ || in_memory_) return;
   finish_interrupted_drop(context);
-  std::atomic<Activity>& activity = lock_file_.words().activity;
-  // The word stands for a look at the length of every side file, which would cost more than a small change does.
-  bool writer_died = activity != Activity::none;
+  std::atomic<Activity>& activity = lock_file_.counters().activity;
+  // A writer clears `activity` when it unlocks, so any other value means that it crashed. Testing this flag is much
+  // cheaper than calling stat() on every side file before each small write.
+  bool writer_crashed = activity != Activity::none;
   {
     std::lock_guard guard(mutex_);
-    refresh(writer_died || file_state().needs_repair() ? Look::at_all_files : Look::at_table_file);
+    refresh(writer_crashed || file_state().needs_recovery() ? Refresh::all_files : Refresh::table_file);
     if (!saved_) return;
-    // The change may take the highest id out of the files.
-    raise_to(lock_file_.words().last_id, number_of(file_state().highest_id));
+    // The change may delete the row with the highest id, and that id must not be given out again.
+    raise_to(lock_file_.counters().last_id, number_of(file_state().highest_id));
     writing_ = true;
   }
   activity = Activity::writing;
-  if (writer_died || file_state().needs_repair()) change_files([&] { repair(writer_died, context); });
+  if (writer_crashed || file_state().needs_recovery()) modify_files([&] { recover(writer_crashed, context); });
 }
 
-void OnDemandStorage::repair(bool writer_died, CallContext& context) {
-  if (writer_died) remove_stale_temp_files(path().parent_path());
-  files_.repair(context);
+void OnDemandStorage::recover(bool writer_crashed, CallContext& context) {
+  if (writer_crashed) remove_stale_temp_files(path().parent_path());
+  files_.recover(context);
   move_epoch();
   reload();
-  if (file_state().needs_compaction) fold(context);
+  if (file_state().needs_compaction) compact(context);
 }
 
-void OnDemandStorage::fold(CallContext& context) {
-  files_.fold(*saved(), file_state().image, context);
+void OnDemandStorage::compact(CallContext& context) {
+  files_.compact(*saved(), file_state().image, context);
   move_epoch();
   reload();
-  files_.repair(context);
+  files_.recover(context);
   reload();
 }
 
 void OnDemandStorage::maybe_compact(CallContext& context) {
-  if (in_memory_ || !(file_state().folded_flags() || is_due_for_fold(file_state()))) return;
+  if (in_memory_ || !(file_state().compacted_flags() || is_due_for_compaction(file_state()))) return;
   try {
-    change_files([&] {
-      if (!file_state().folded_flags()) return fold(context);
-      files_.repair(context);
+    modify_files([&] {
+      if (!file_state().compacted_flags()) return compact(context);
+      files_.recover(context);
       reload();
     });
   } catch (const Error&) {
@@ -211,7 +216,7 @@ void OnDemandStorage::maybe_compact(CallContext& context) {
 
 void OnDemandStorage::reload() {
   std::lock_guard guard(mutex_);
-  refresh(Look::at_all_files);
+  refresh(Refresh::all_files);
 }
 
 SnapshotPtr OnDemandStorage::saved() {
@@ -219,17 +224,18 @@ SnapshotPtr OnDemandStorage::saved() {
   return saved_.get();
 }
 
-std::vector<ChangeSet> OnDemandStorage::unsaved_changes() {
+std::vector<ChangeSet> OnDemandStorage::memtable_changes() {
   std::lock_guard guard(mutex_);
-  return unsaved_ ? unsaved_->as_changes() : std::vector<ChangeSet>{};
+  return memtable_ ? memtable_->as_changes() : std::vector<ChangeSet>{};
 }
 
 void OnDemandStorage::move_epoch() {
-  ++lock_file_.words().epoch;
+  ++lock_file_.counters().epoch;
   ++epoch_steps;
 }
 
-void OnDemandStorage::change_files(FunctionRef<void()> steps) {
+void OnDemandStorage::modify_files(FunctionRef<void()> steps) {
+  QV_ASSERT(lock_depth_ > 0);
   try {
     steps();
   } catch (...) {
@@ -238,11 +244,11 @@ void OnDemandStorage::change_files(FunctionRef<void()> steps) {
   }
 }
 
-/// Leaves the activity as it is, so that the next writer, of whichever process, takes this one for dead.
+/// Leaves `activity` set, so that the next writer of any process runs crash recovery.
 void OnDemandStorage::invalidate() {
   std::lock_guard guard(mutex_);
   if (in_memory_ || !std::exchange(writing_, false)) return;
-  reader_.forget();
+  loader_.forget();
   move_epoch();
 }
 
@@ -261,9 +267,9 @@ void OnDemandStorage::publish(std::span<Table* const> tables, FunctionRef<void()
     OnDemandStorage& state = table->state();
     state.move_epoch();
     if (std::exchange(state.files_changed_, false)) {
-      state.refresh(Look::at_all_files);
+      state.refresh(Refresh::all_files);
     } else {
-      state.reader_.note_epoch(state.epoch());
+      state.loader_.note_epoch(state.epoch());
       state.saved_.set_epoch(state.epoch());
     }
   }
@@ -283,20 +289,21 @@ void OnDemandStorage::note(std::vector<ChangeSet> changes, SnapshotPtr with_them
 }
 
 void OnDemandStorage::note_new_incarnation(uint64_t last_id) {
-  // Whoever takes an id without the lock reads the life first, so no id from before the reset gets the final life.
-  SharedCounters& words = lock_file_.words();
-  ++words.incarnation;
-  words.last_id = last_id;
-  words.reserved_numbers = 0;
-  ++words.incarnation;
+  // A thread that takes an id without the lock reads the incarnation first. Incrementing it on both sides of the reset
+  // ensures that no id from before the reset is paired with the final incarnation.
+  SharedCounters& counters = lock_file_.counters();
+  ++counters.incarnation;
+  counters.last_id = last_id;
+  counters.reserved_numbers = 0;
+  ++counters.incarnation;
   incarnation_ = lock_file_.incarnation();
   file_state().highest_id = {};
   changed_by_id = false;
-  note_unsaved_rows_saved();
+  clear_memtable();
 }
 
-void OnDemandStorage::note_unsaved_rows_saved() {
-  unsaved_.reset();
+void OnDemandStorage::clear_memtable() {
+  memtable_.reset();
   visible_ = visible_from_ = nullptr;
 }
 
@@ -320,33 +327,33 @@ void OnDemandStorage::finish_interrupted_drop(CallContext& context) {
     std::lock_guard guard(mutex_);
     lock_file_.attach_to_locked_file();
   }
-  if (lock_file_.words().activity == Activity::dropping) drop(context);
+  if (lock_file_.counters().activity == Activity::dropping) drop(context);
 }
 
 void OnDemandStorage::begin_drop() {
   {
     std::lock_guard guard(mutex_);
-    lock_file_.words().activity = Activity::dropping;
+    lock_file_.counters().activity = Activity::dropping;
     note_new_incarnation(0);
-    lock_file_.words().created_incarnation = lock_file_.words().incarnation.load();
+    lock_file_.counters().created_incarnation = lock_file_.counters().incarnation.load();
     move_epoch();
     saved_ = {};
     file_state() = {.restarts = file_state().restarts + 1};
-    reader_.forget();
+    loader_.forget();
     codec_in_memory = BlockCodec::none;
     writing_ = true;
   }
-  if (!in_memory_) change_files([&] { files_.remove_all(); });
+  if (!in_memory_) modify_files([&] { files_.remove_all(); });
 }
 
-void OnDemandStorage::end_absence(SnapshotPtr rows) {
+void OnDemandStorage::end_create_or_drop(SnapshotPtr rows) {
   std::lock_guard guard(mutex_);
   if (rows) auto_flush = {.rows = kAutoFlushRowsOfNewTables};
   if (in_memory_ && rows) {
-    lock_file_.words().last_id = number_of(rows->highest_id());
+    lock_file_.counters().last_id = number_of(rows->highest_id());
     note({}, std::move(rows));
   }
-  lock_file_.words().activity = Activity::none;
+  lock_file_.counters().activity = Activity::none;
   move_epoch();
   writing_ = false;
 }
@@ -360,39 +367,40 @@ void OnDemandStorage::create(CallContext& context, FunctionRef<SnapshotPtr()> bu
     try {
       drop(context);
     } catch (const Error&) {
-      // The table stays absent, and whoever gets its lock next removes the rest.
+      // The table stays hidden, and the next holder of its lock removes the remains.
     }
     throw;
   }
-  end_absence(std::move(rows));
+  end_create_or_drop(std::move(rows));
 }
 
 void OnDemandStorage::drop(CallContext& context) {
   std::string listed = in_memory_ ? name_ : catalog_.owner_of(path()).value_or(name_);
   begin_drop();
-  change_files([&] { catalog_.remove(listed, context); });
-  end_absence();
+  modify_files([&] { catalog_.remove(listed, context); });
+  end_create_or_drop();
   if (!in_memory_) remove_stale_temp_files(path().parent_path());
 }
 
 void OnDemandStorage::reset_after_fork() {
   bool was_changing = !mutex_.try_lock();
   std::construct_at(&mutex_);
-  std::construct_at(&writers_);
+  std::construct_at(&write_mutex_);
   files_.reset_after_fork();
-  lock_file_.forget_parents_lock();
-  // What another thread was changing is left behind as it is, and read again from the files.
+  lock_file_.close_inherited_handle();
+  // State that another thread was modifying at the fork may be inconsistent. It is leaked and loaded again from the
+  // files.
   if (was_changing || lock_depth_ > 0) {
     if (!in_memory_) std::construct_at(&saved_);
-    std::construct_at(&unsaved_);
+    std::construct_at(&memtable_);
     std::construct_at(&visible_);
     std::construct_at(&visible_from_);
-    std::construct_at(&reader_, catalog_, name_, paths_, lock_file_);
-    std::construct_at(&files_, paths_, reader_.state(), catalog_.files());
+    std::construct_at(&loader_, catalog_, name_, paths_, lock_file_);
+    std::construct_at(&files_, paths_, loader_.state(), catalog_.files());
   }
   lock_depth_ = 0;
   writing_ = false;
-  note_unsaved_rows_saved();
+  clear_memtable();
 }
 
 }  // namespace quorvane

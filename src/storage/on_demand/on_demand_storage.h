@@ -1,8 +1,9 @@
-// The inside of a Table: what it shows, and its two locks.
+// The storage engine behind one Table: its current snapshot, its memtable, its files, and the two locks that guard
+// them.
 //
-// The writers' lock is a mutex and the lock file, held for a whole change. The state mutex guards what readers see and
-// is held for moments. While a writer of this process has the table, what is in memory is the truth and readers leave
-// the files alone; at all other times they bring it up to date from the files.
+// The write lock is a mutex plus the lock file, and is held for a whole change. The state mutex guards what readers see
+// and is held only briefly. While a writer of this process holds the table, the state in memory is authoritative and
+// readers do not touch the files. At all other times readers refresh it from the files on demand.
 #pragma once
 
 #include <memory>
@@ -20,8 +21,9 @@
 
 namespace quorvane {
 
-/// Says how much a reader does to learn of changes by other processes.
-enum class Look { at_words, at_table_file, at_all_files };
+/// How thoroughly a reader checks for changes by other processes: the shared counters alone, a stat() of the table file
+/// as well, or every side file too.
+enum class Refresh { epoch_only, table_file, all_files };
 
 class OnDemandStorage {
  public:
@@ -31,86 +33,86 @@ class OnDemandStorage {
   const Path& path() const { return paths_.table; }
   bool in_memory() const { return in_memory_; }
 
-  /// Takes the state mutex and brings the state up to date. It throws if there is no such table.
-  [[nodiscard]] std::unique_lock<std::mutex> look(Look);
+  /// Takes the state mutex and refreshes the state. Throws if the table does not exist.
+  [[nodiscard]] std::unique_lock<std::mutex> lock_state(Refresh);
 
-  /// Returns the snapshot with the unsaved rows after a look at the table file, or null if there is no such table.
+  /// Refreshes the state and returns the snapshot including the memtable, or null if the table does not exist.
   SnapshotPtr find_snapshot();
 
   const LockFile& lock_file() const { return lock_file_; }
   Catalog& catalog() const { return catalog_; }
-  std::atomic<int64_t>& reserved_numbers() { return lock_file_.words().reserved_numbers; }
+  std::atomic<int64_t>& reserved_numbers() { return lock_file_.counters().reserved_numbers; }
 
   /// Tells whether the table is known to exist, without reading a file.
   bool surely_exists();
   /// Tells whether closing the table would lose nothing.
   bool is_idle();
-  bool has_unsaved_rows();
+  bool has_memtable_rows();
 
   // These need the state mutex.
 
-  /// Returns the snapshot with the unsaved rows, or null if there is no such table.
+  /// Returns the snapshot including the memtable, or null if the table does not exist.
   SnapshotPtr visible();
   const SchemaPtr& schema() const { return saved_.schema(); }
   BlockCodec codec() { return file_state().image ? file_state().image->header.codec() : codec_in_memory; }
-  uint64_t epoch() const { return lock_file_.words().epoch; }
-  /// Takes `count` ids that nobody else gets, and returns the one before them.
+  uint64_t epoch() const { return lock_file_.counters().epoch; }
+  /// Reserves `count` row ids across all processes and returns the id before the first.
   RowId take_ids(uint64_t count);
   bool give_back_ids(RowId first, RowId last, uint64_t incarnation);
-  std::optional<RowId> add_unsaved(const SchemaPtr& seen, std::span<const Value> row);
+  std::optional<RowId> add_to_memtable(const SchemaPtr& seen, std::span<const Value> row);
   bool is_due_for_auto_flush() const;
   Unflushed unflushed() const;
 
-  uint64_t unsaved_steps = 0;
+  uint64_t local_steps = 0;
   bool changed_by_id = false;
   AutoFlush auto_flush;
   BlockCodec codec_in_memory = BlockCodec::none;
 
-  // These take and release the writers' lock, any number of times on one thread.
+  // The write lock. It is recursive: one thread may take it any number of times.
 
   void lock(CallContext&);
   void unlock();
-  /// Takes only its half that keeps this process's writers out.
+  /// Takes only the mutex, which excludes the writers of this process.
   [[nodiscard]] std::unique_lock<std::recursive_timed_mutex> lock_in_process(CallContext&);
 
-  // These need the writers' lock.
+  // These need the write lock.
 
-  /// Brings the state up to date and mends what a dead writer has left.
-  void prepare(CallContext&);
+  /// Refreshes the state, and runs crash recovery if the previous writer did not finish.
+  void begin_write(CallContext&);
 
-  /// Returns the snapshot without the unsaved rows.
+  /// Returns the snapshot without the memtable.
   SnapshotPtr saved();
-  std::vector<ChangeSet> unsaved_changes();
+  std::vector<ChangeSet> memtable_changes();
 
   TableFiles& files() { return files_; }
-  FileState& file_state() { return reader_.state(); }
+  FileState& file_state() { return loader_.state(); }
 
-  /// Runs steps that change files. If one fails, whatever is known of the files is given up.
-  void change_files(FunctionRef<void()> steps);
+  /// Runs steps that modify files. If one throws, the cached file state is invalidated and the next writer recovers.
+  void modify_files(FunctionRef<void()> steps);
 
-  /// Runs `change` under the state mutexes of all tables, which come in the order of their locks, and moves their
-  /// epochs.
+  /// Runs `change` under the state mutexes of all tables, which must be in lock order, and advances their epochs.
   static void publish(std::span<Table* const>, FunctionRef<void()> change);
 
-  // These say inside `publish` what the table has become.
+  // Inside `publish`, these record what the table has become.
 
   void note(std::vector<ChangeSet>, SnapshotPtr with_them = nullptr);
   void note_files_changed() { files_changed_ = true; }
   void note_new_incarnation(uint64_t last_id);
-  void note_unsaved_rows_saved();
+  void clear_memtable();
 
-  /// Reads the files again after a step that changed no answer.
+  /// Reads the files again after a step that changed no rows.
   void reload();
-  /// Brings all side files into row groups, and removes them.
-  void fold(CallContext&);
-  /// Removes the side files that a fold has taken in, and folds those that have grown large. It reports no error: the
-  /// change before it stands, and the next writer tries again.
+  /// Compacts all side files into row groups, and removes them.
+  void compact(CallContext&);
+  /// Compacts side files that have grown large, and removes those that are compacted already. Errors are swallowed: the
+  /// preceding change stands, and the next writer tries again.
   void maybe_compact(CallContext&);
 
-  /// Takes the constraints out of the table's declared schema, after it has seen to it that the footer has them.
+  /// Removes the constraints from the table's entry in the schema registry, once the footer durably has them.
   void forget_declared_constraints(CallContext&);
 
-  /// Makes the table appear when `build` has listed it and returned its rows. Until then it counts as half dropped.
+  /// Makes the table appear after `build` has listed it in the catalog and returned its rows. Until then it looks like
+  /// an interrupted DROP, so a crash leaves no table.
   void create(CallContext&, FunctionRef<SnapshotPtr()> build);
   void drop(CallContext&);
   void finish_interrupted_drop(CallContext&);
@@ -118,13 +120,13 @@ class OnDemandStorage {
   void reset_after_fork();
 
  private:
-  void refresh(Look);
-  void follow_with_unsaved_rows(const ImagePtr& before);
-  void repair(bool writer_died, CallContext&);
-  /// Makes the table vanish for everybody, and removes its files. Until `end_absence`, whoever finds it so after a kill
-  /// finishes dropping it.
+  void refresh(Refresh);
+  void adapt_memtable(const ImagePtr& before);
+  void recover(bool writer_crashed, CallContext&);
+  /// Hides the table from all processes and removes its files. If this process crashes before `end_create_or_drop`, the
+  /// next holder of the lock finishes the DROP.
   void begin_drop();
-  void end_absence(SnapshotPtr rows = nullptr);
+  void end_create_or_drop(SnapshotPtr rows = nullptr);
   void move_epoch();
   void invalidate();
 
@@ -134,20 +136,21 @@ class OnDemandStorage {
   const bool in_memory_;
   LockFile lock_file_;
 
-  std::recursive_timed_mutex writers_;
+  std::recursive_timed_mutex
+      write_mutex_;  // The in-process half of the write lock. It guards the members of this block.
   int lock_depth_ = 0;
-  TableLoader reader_;
+  TableLoader loader_;
   TableFiles files_;
   bool files_changed_ = false;
 
-  std::mutex mutex_;
-  /// Says that the holder of the writers' lock has prepared the table. Setting it needs both locks.
+  std::mutex mutex_;  // The state mutex. It guards the members of this block.
+  /// True from `begin_write` until the write lock is released. Changing it needs both locks.
   bool writing_ = false;
   LazySnapshot saved_;
   uint64_t incarnation_ = 0;
-  std::optional<Memtable> unsaved_;
-  SnapshotPtr visible_;       // Is kept only while there are unsaved rows.
-  SnapshotPtr visible_from_;  // Is the saved snapshot that it was made from.
+  std::optional<Memtable> memtable_;
+  SnapshotPtr visible_;       // Caches the snapshot including the memtable, while there is one.
+  SnapshotPtr visible_from_;  // The snapshot that `visible_` was built from.
 };
 
 }  // namespace quorvane

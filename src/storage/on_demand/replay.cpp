@@ -30,18 +30,18 @@ uint64_t random_number() {
 
 }  // namespace
 
-SideChanges::SideChanges(const TableSchema& schema) : given_(schema), cells_(schema.columns.size()) {
+ChangeReplayer::ChangeReplayer(const TableSchema& schema) : given_(schema), cells_(schema.columns.size()) {
   for (const Column& column : schema.columns)
     columns_.push_back({column.name, is_integer(column.type) ? ColumnType::int64 : column.type, {}, column.dimension});
 }
 
-std::optional<size_t> SideChanges::position_of(std::string_view column) {
+std::optional<size_t> ChangeReplayer::position_of(std::string_view column) {
   if (next_column_ >= columns_.size()) next_column_ = 0;
   if (next_column_ < columns_.size() && columns_[next_column_].name == column) return next_column_++;
   return given_.column_index_by_name(column);
 }
 
-std::optional<Value> SideChanges::held_by(size_t position, Value&& value) {
+std::optional<Value> ChangeReplayer::coerce_for(size_t position, Value&& value) {
   Column& column = columns_[position];
   if (value.is_null() || (value.kind() == ValueKind::int64 && column.type == ColumnType::int64))
     return std::move(value);
@@ -58,7 +58,7 @@ std::optional<Value> SideChanges::held_by(size_t position, Value&& value) {
   }
 }
 
-void SideChanges::add(const DeltaRecord& record) {
+void ChangeReplayer::add(const DeltaRecord& record) {
   size_t first = inserted_.size();
   inserted_.insert(inserted_.end(), record.ids.begin(), record.ids.end());
   highest_inserted_ = std::max(highest_inserted_, std::ranges::max(record.ids));
@@ -68,11 +68,11 @@ void SideChanges::add(const DeltaRecord& record) {
     cells_[*position].inserted.resize(inserted_.size());
     std::span<Value> values = std::span(cells_[*position].inserted).subspan(first);
     column.read(values);
-    for (Value& value : values) value = held_by(*position, std::move(value)).value_or(Value{});
+    for (Value& value : values) value = coerce_for(*position, std::move(value)).value_or(Value{});
   }
 }
 
-void SideChanges::add(RowChange&& change) {
+void ChangeReplayer::add(RowChange&& change) {
   if (change.id == RowId{}) return;
   bool inserts = change.kind == RowChange::Kind::insert;
   RowId& highest = inserts ? highest_inserted_ : highest_named_;
@@ -82,7 +82,7 @@ void SideChanges::add(RowChange&& change) {
 
   for (NamedCell& cell : change.cells) {
     std::optional<size_t> position = position_of(cell.column);
-    std::optional<Value> value = position ? held_by(*position, std::move(cell.value)) : std::nullopt;
+    std::optional<Value> value = position ? coerce_for(*position, std::move(cell.value)) : std::nullopt;
     if (!value) continue;
     Cells& cells = cells_[*position];
     if (inserts) {
@@ -95,7 +95,7 @@ void SideChanges::add(RowChange&& change) {
   }
 }
 
-ChangeSet SideChanges::finish() {
+ChangeSet ChangeReplayer::finish() {
   ChangeSet change{.deletes = std::move(deleted_)};
   std::shared_ptr<TableSchema> grown;
   std::vector<ArrayPtr> inserts;

@@ -1,4 +1,5 @@
-// Between the changes of a table and what its side files say about single rows.
+// Converts between ChangeSets, which are columnar, and the row-wise records of the side files: replay when a table is
+// loaded, and encoding for the write-ahead log.
 #pragma once
 
 #include <vector>
@@ -12,11 +13,11 @@
 
 namespace quorvane {
 
-/// Gathers what side files say into one change. Another program may have written them, so it refuses nothing: a column
-/// that the table lacks is passed over, and so is a value that its column cannot hold.
-class SideChanges {
+/// Replays side file records into one ChangeSet. Another program may have written them, so it rejects nothing: it skips
+/// unknown columns and values that their column cannot hold.
+class ChangeReplayer {
  public:
-  explicit SideChanges(const TableSchema& schema);
+  explicit ChangeReplayer(const TableSchema& schema);
 
   void add(const DeltaRecord&);
   void add(RowChange&&);
@@ -25,7 +26,7 @@ class SideChanges {
   /// Returns the highest id that an update or a deletion names.
   RowId highest_named() const { return highest_named_; }
 
-  /// Returns a change that is conformed and has its ids, though not in order.
+  /// Returns a change that is coerced and has its ids, although not in ascending order.
   ChangeSet finish();
 
  private:
@@ -36,10 +37,10 @@ class SideChanges {
   };
 
   std::optional<size_t> position_of(std::string_view column);
-  std::optional<Value> held_by(size_t column, Value&&);
+  std::optional<Value> coerce_for(size_t column, Value&&);
 
   const TableSchema& given_;
-  std::vector<Column> columns_;  // They take any 64-bit integer, and learn their dimensions.
+  std::vector<Column> columns_;  // Integer columns are widened to 64 bits; vector dimensions are learnt from values.
   std::vector<Cells> cells_;
   size_t next_column_ = 0;
   RowIds inserted_;
@@ -48,13 +49,13 @@ class SideChanges {
   RowId highest_named_ = {};
 };
 
-/// Reports the updates of a conformed change, row by row.
+/// Reports the updates of a coerced change, row by row.
 void for_each_updated_row(const ChangeSet&, const TableSchema&, FunctionRef<void(const RowChange&)> report);
 
-/// Returns the records of a transaction that makes the changes, without its Commit.
+/// Returns the log records of a transaction that makes the changes, without its Commit.
 std::string encode_log_records(const LogTransaction&, std::span<const ChangeSet>, const TableSchema&);
 
-/// Returns a transaction with a number that no other has.
+/// Returns a transaction whose number is unique across processes.
 LogTransaction new_log_transaction(const CallContext&);
 
 }  // namespace quorvane

@@ -49,10 +49,10 @@ File& TableFiles::handle_of(Part part) {
   std::optional<File>& handle = part == delta ? delta_ : log_;
   if (handle) return *handle;
   const Path& path = part == delta ? paths_.delta : paths_.log;
-  // Another program's note about this file would not be true of what we append.
+  // A ".meta" file left by another program would no longer describe this file after we append.
   remove_if_exists(beside(path, ".meta"));
-  // What we append counts only with the file's name, and with a header that doesn't call the file folded. Another
-  // process may have written both without a sync.
+  // An append is durable only together with the directory entry of its file and a header that does not flag the file as
+  // compacted. Another process may have written both without syncing them.
   unsynced_ |= table | directory;
   return handle.emplace(path, File::Mode::create);
 }
@@ -73,10 +73,10 @@ void TableFiles::append(Part part, std::string_view bytes) {
   unsynced_ |= part;
 }
 
-void TableFiles::repair(CallContext& context) {
-  if (state_.folded_flags()) return finish_fold(context);
-  if (state_.unsettled) {
-    std::string commit = encode_log_commit(*state_.unsettled);
+void TableFiles::recover(CallContext& context) {
+  if (state_.compacted_flags()) return finish_compaction(context);
+  if (state_.committed_elsewhere) {
+    std::string commit = encode_log_commit(*state_.committed_elsewhere);
     handle_of(log).write(state_.log.end, commit);
     state_.log.end += commit.size();
     unsynced_ |= log;
@@ -93,17 +93,17 @@ ImagePtr TableFiles::create(const Snapshot& rows, CallContext& context) {
   return image;
 }
 
-void TableFiles::write_beside(WriteTarget route, std::span<const ChangeSet> changes, const TableSchema& schema,
-                              CallContext& context) {
+void TableFiles::write_side_file(WriteTarget target, std::span<const ChangeSet> changes, const TableSchema& schema,
+                                 CallContext& context) {
   const ChangeSet& first = changes[0];
-  if (route == WriteTarget::delta_store) return replace_delta_store(changes, schema, context);
-  if (route == WriteTarget::delta) {
+  if (target == WriteTarget::delta_store) return replace_delta_store(changes, schema, context);
+  if (target == WriteTarget::delta) {
     append(delta, encode_delta_record(first.insert_ids, *first.inserts, schema));
     state_.delta_columns = schema.columns.size();
     return;
   }
   LogTransaction transaction = new_log_transaction(context);
-  append(log, route == WriteTarget::log_batch
+  append(log, target == WriteTarget::log_batch
                   ? encode_log_batch(first.insert_ids[0], *first.inserts, schema, transaction.seconds)
                   : encode_log_records(transaction, changes, schema).append(encode_log_commit(transaction)));
   state_.log_has_updates |= has_updates(changes);
@@ -113,7 +113,7 @@ void TableFiles::prepare(const LogTransaction& transaction, std::span<const Chan
                          const TableSchema& schema) {
   append(log, encode_log_records(transaction, changes, schema));
   state_.log_has_updates |= has_updates(changes);
-  state_.log_has_spanning = true;
+  state_.log_has_multi_table = true;
 }
 
 void TableFiles::commit(const LogTransaction& transaction) { append(log, encode_log_commit(transaction)); }
@@ -135,10 +135,10 @@ void TableFiles::replace_delta_store(std::span<const ChangeSet> changes, const T
   unsynced_ |= table | directory;
 }
 
-uint32_t TableFiles::flags_for_fold() const {
+uint32_t TableFiles::compaction_flags() const {
   uint32_t flags = state_.image ? state_.image->header.flags : 0;
-  if (state_.delta.size > 0) flags |= kDeltaFoldedFlag;
-  if (state_.log.size > 0 || state_.store) flags |= kLogFoldedFlag;
+  if (state_.delta.size > 0) flags |= kDeltaCompactedFlag;
+  if (state_.log.size > 0 || state_.store) flags |= kLogCompactedFlag;
   return flags;
 }
 
@@ -149,28 +149,28 @@ Sync TableFiles::sync_before_naming(bool replaces_files, const CallContext& cont
 }
 
 ImagePtr TableFiles::write_groups_ahead(const Snapshot& rows, const ImagePtr& image, CallContext& context) {
-  Sync sync = sync_before_naming(flags_for_fold() & ~kCodecFlags, context);
-  StagedChange file(image, sync, context);
-  quorvane::fold(rows, *image, file, sync, context);
+  Sync sync = sync_before_naming(compaction_flags() & ~kCodecFlags, context);
+  StreamingChange file(image, sync, context);
+  quorvane::compact(rows, *image, file, sync, context);
   return file.unpublished();
 }
 
-void TableFiles::fold(const Snapshot& rows, const ImagePtr& image, CallContext& context) {
-  if (is_mostly_dead_after_fold(rows, *image)) return rewrite(rows, keep_columns(*rows.schema), context);
-  if (state_.log_has_spanning) settle_other_tables(paths_.table);
-  uint32_t flags = flags_for_fold();
+void TableFiles::compact(const Snapshot& rows, const ImagePtr& image, CallContext& context) {
+  if (is_mostly_dead_after_compaction(rows, *image)) return rewrite(rows, keep_columns(*rows.schema), context);
+  if (state_.log_has_multi_table) commit_in_other_logs(paths_.table);
+  uint32_t flags = compaction_flags();
   Sync sync = sync_before_naming(flags & ~kCodecFlags, context);
-  StagedChange file(image, sync, context);
-  quorvane::fold(rows, *image, file, sync, context);
+  StreamingChange file(image, sync, context);
+  quorvane::compact(rows, *image, file, sync, context);
   file.add({.flags = flags});
   file.publish();
   unsynced_ |= table;
 }
 
 void TableFiles::rewrite(const Snapshot& rows, const SchemaChange& columns, CallContext& context) {
-  if (state_.log_has_spanning) settle_other_tables(paths_.table);
+  if (state_.log_has_multi_table) commit_in_other_logs(paths_.table);
   remove_stale_temp_files(paths_.table.parent_path());
-  WriteOptions options{.flags = flags_for_fold(), .sync = Sync::yes};
+  WriteOptions options{.flags = compaction_flags(), .sync = Sync::yes};
   if (state_.image) options.created_secs = state_.image->header.created_secs;
   quorvane::rewrite(rows, columns, paths_.table, options, context);
 }
@@ -186,19 +186,20 @@ void TableFiles::write_codec(BlockCodec codec, CallContext& context) {
   unsynced_ |= table;
 }
 
-void TableFiles::finish_fold(CallContext& context) {
+void TableFiles::finish_compaction(CallContext& context) {
   close_handles();
-  uint32_t folded = state_.folded_flags();
+  uint32_t compacted = state_.compacted_flags();
   sync_if_exists(paths_.table);
-  if (folded & kDeltaFoldedFlag) {
+  if (compacted & kDeltaCompactedFlag) {
     for (const Path& file : {paths_.delta, beside(paths_.delta, ".meta")}) remove_if_exists(file);
   }
-  if (folded & kLogFoldedFlag) {
+  if (compacted & kLogCompactedFlag) {
     for (const Path& file : {paths_.log, beside(paths_.log, ".meta"), paths_.store}) remove_if_exists(file);
   }
-  // Files that came back after a power cut would count again once the flags are gone.
+  // The removals must be durable first: a side file that reappeared after a power cut would be replayed again once the
+  // flags are cleared.
   sync_directory_of(paths_.table);
-  publish(state_.image, {.flags = state_.image->header.flags & ~folded}, Sync::no, context);
+  publish(state_.image, {.flags = state_.image->header.flags & ~compacted}, Sync::no, context);
   unsynced_ |= table;
 }
 
@@ -206,7 +207,7 @@ void TableFiles::remove_all() {
   close_handles();
   unsynced_ |= directory | listing;
   try {
-    settle_other_tables(paths_.table);
+    commit_in_other_logs(paths_.table);
   } catch (const Error& error) {
     if (error.kind() != ErrorKind::invalid_data) throw;  // A damaged log has decided nothing.
   }

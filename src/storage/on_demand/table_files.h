@@ -1,6 +1,6 @@
-// The steps by which the holder of a table's lock changes its files. Each makes a change visible with one write to an
-// append file, one rename, or one write of the header. Appends move the FileState on; after any other step, and after
-// an error, the files must be looked at again.
+// The operations with which the holder of the write lock modifies a table's files. Each becomes visible atomically,
+// through one append, one rename or one write of the header. Appends keep the FileState current. After any other
+// operation, and after an error, the caller must reload it.
 #pragma once
 
 #include <atomic>
@@ -19,27 +19,28 @@ class TableFiles {
  public:
   TableFiles(const TablePaths& paths, FileState& state, std::vector<Path> catalog_files);
 
-  /// Cuts torn ends, closes a decided transaction, and finishes a fold that has got as far as its header.
-  void repair(CallContext&);
+  /// Crash recovery: truncates torn tails, closes a transaction that another log has committed, and finishes a
+  /// compaction whose header is already written.
+  void recover(CallContext&);
 
-  /// Writes the table file, with all that the snapshot shows, where there is none.
+  /// Creates the table file, which must not exist, with the rows of the snapshot.
   ImagePtr create(const Snapshot&, CallContext&);
 
   /// Writes changes that go to a side file.
-  void write_beside(WriteTarget, std::span<const ChangeSet>, const TableSchema&, CallContext&);
+  void write_side_file(WriteTarget, std::span<const ChangeSet>, const TableSchema&, CallContext&);
 
-  /// Writes the changes of a transaction that spans tables, and later its Commit.
+  /// The two phases of a multi-table transaction: its changes first, its Commit record later.
   void prepare(const LogTransaction&, std::span<const ChangeSet>, const TableSchema&);
   void commit(const LogTransaction&);
 
-  /// Writes groups for all that the snapshot shows beyond `image`, and returns an image of them. Nothing names them
-  /// yet.
+  /// Writes row groups for all that the snapshot has beyond `image`, and returns an image that includes them. No header
+  /// refers to them yet.
   ImagePtr write_groups_ahead(const Snapshot&, const ImagePtr&, CallContext&);
 
-  /// Makes the table file hold all that the snapshot shows, which stands on `image`.
-  void fold(const Snapshot&, const ImagePtr&, CallContext&);
+  /// Makes the table file hold all rows of the snapshot, which must be based on `image`.
+  void compact(const Snapshot&, const ImagePtr&, CallContext&);
 
-  /// Puts a new file with the rows of the snapshot in the place of the table file and its side files.
+  /// Replaces the table file and its side files by a new file with the rows of the snapshot.
   void rewrite(const Snapshot&, const SchemaChange&, CallContext&);
 
   /// Changes the footer's schema, or the header's codec, and nothing else.
@@ -51,22 +52,22 @@ class TableFiles {
 
   // Any thread may call these, without the lock.
 
-  /// Puts on stable storage what the level asks for before a call returns.
+  /// Syncs what the durability level promises when a call returns.
   void sync(DurabilityLevel);
   void sync_all();
 
   void reset_after_fork() { std::construct_at(&syncing_); }
 
  private:
-  /// Are bits that say what was written and not yet synced; `table` stands for ".deltastore" too.
+  /// Bit flags for what was written but not yet synced. `table` includes ".deltastore".
   enum Part : unsigned { table = 1, delta = 2, log = 4, directory = 8, listing = 16, blobs = 32 };
 
   void append(Part, std::string_view bytes);
   File& handle_of(Part);
   void close_handles();
   void replace_delta_store(std::span<const ChangeSet>, const TableSchema&, CallContext&);
-  void finish_fold(CallContext&);
-  uint32_t flags_for_fold() const;
+  void finish_compaction(CallContext&);
+  uint32_t compaction_flags() const;
   Sync sync_before_naming(bool replaces_files, const CallContext&);
   void sync_parts(unsigned parts);
 
@@ -75,7 +76,7 @@ class TableFiles {
   std::vector<Path> listing_files_;
   std::optional<File> delta_;
   std::optional<File> log_;
-  uint64_t restarts_ = 0;  // Tells which side files the handles belong to.
+  uint64_t restarts_ = 0;  // The value of `FileState::restarts` for which the handles were opened.
   std::mutex syncing_;
   std::atomic<unsigned> unsynced_ = table | delta | log | directory | listing;
 };

@@ -12,12 +12,12 @@
 
 namespace quorvane {
 
-/// Holds the bytes that one look has read, and the state that they lead to.
+/// The bytes that one attempt has read, and the file state that they lead to.
 struct TableLoader::Reading {
   bool from_start;
   FileState state;
   std::string store = {};
-  std::string delta = {};  // These two start where the state ends.
+  std::string delta = {};  // `delta` and `log` start at the `end` offsets of `state`.
   std::string log = {};
 };
 
@@ -40,7 +40,7 @@ bool footer_is_missing(const File& file) {
   return start.find_first_not_of('\0') == start.npos;
 }
 
-void read_delta_records(std::string_view bytes, FileState& state, SideChanges& changes) {
+void replay_delta_records(std::string_view bytes, FileState& state, ChangeReplayer& changes) {
   while (std::optional<DeltaRecord> record = parse_delta_record(bytes)) {
     changes.add(*record);
     state.delta_columns = record->columns.size();
@@ -49,7 +49,7 @@ void read_delta_records(std::string_view bytes, FileState& state, SideChanges& c
   }
 }
 
-void read_staged_changes(std::string_view bytes, const Path& path, SideChanges& changes) {
+void replay_delta_store(std::string_view bytes, const Path& path, ChangeReplayer& changes) {
   try {
     read_delta_store(bytes, [&](RowChange&& change) { changes.add(std::move(change)); });
   } catch (const Error& error) {
@@ -57,8 +57,9 @@ void read_staged_changes(std::string_view bytes, const Path& path, SideChanges& 
   }
 }
 
-/// Reads a log that only repeats changes: from where its writer last caught up, and without rows that the groups have.
-void read_repeating_log(std::string_view records, const Path& path, FileState& state, SideChanges& changes) {
+/// Replays a redo-only log, whose changes may be in the other files too. It starts at the checkpoint in ".wal.meta" and
+/// skips inserts that the row groups already have.
+void replay_redo_log(std::string_view records, const Path& path, FileState& state, ChangeReplayer& changes) {
   std::string meta = read_file(beside(path, ".meta")).value_or("");
   uint64_t start = meta.size() == sizeof(uint64_t) ? load<uint64_t>(meta.data()) : 0;
   RowId stored = state.highest_id;
@@ -69,8 +70,8 @@ void read_repeating_log(std::string_view records, const Path& path, FileState& s
   state.log.end = state.log.size;
 }
 
-/// Returns false if the log has moved on while another was asked about its end.
-bool read_log(std::string_view bytes, const TablePaths& paths, FileState& state, SideChanges& changes) {
+/// Returns false if the log grew while the deciding log was consulted about its last transaction.
+bool replay_log(std::string_view bytes, const TablePaths& paths, FileState& state, ChangeReplayer& changes) {
   if (state.log.end == 0) {
     std::optional<LogHeader> header = parse_log_header(bytes);
     if (!header) return true;
@@ -80,7 +81,7 @@ bool read_log(std::string_view bytes, const TablePaths& paths, FileState& state,
     bytes.remove_prefix(kLogHeaderSize);
   }
   if (!state.log_header.owns_rows) {
-    if (state.log.end < state.log.size) read_repeating_log(bytes, paths.log, state, changes);
+    if (state.log.end < state.log.size) replay_redo_log(bytes, paths.log, state, changes);
     return true;
   }
 
@@ -89,16 +90,16 @@ bool read_log(std::string_view bytes, const TablePaths& paths, FileState& state,
     changes.add(std::move(change));
   };
   LogEnd end = read_log_records(bytes, state.log_header, report);
-  state.log_has_spanning |= !end.spanning.empty();
-  if (end.records > 0) state.unsettled.reset();
+  state.log_has_multi_table |= !end.multi_table.empty();
+  if (end.records > 0) state.committed_elsewhere.reset();
   bool is_decided = end.open && is_decided_elsewhere(paths.table, end.open->transaction);
   if (is_decided) {
     for (RowChange& change : end.open->changes) report(std::move(change));
-    state.unsettled = end.open->transaction;
+    state.committed_elsewhere = end.open->transaction;
   }
   state.log.end += end.open && !is_decided ? end.open->start : end.whole;
-  // The other log was read later. By then this one may have got the rest of a transaction that was caught half written,
-  // or its Commit, after which the deciding log may be gone.
+  // The deciding log was read after this one. Meanwhile this log may have received the rest of a half-written
+  // transaction, or its Commit, after which the deciding log may have been removed.
   return !end.open || end.open->transaction.tables.empty() || size_of(paths.log) == state.log.size;
 }
 
@@ -118,58 +119,58 @@ bool TableLoader::FileVersion::same_groups(const FileVersion& other) const {
   return incarnation == other.incarnation && dropping == other.dropping && same_file && header == other.header;
 }
 
-bool TableLoader::words_have_moved() const {
-  const SharedCounters& words = lock_.words();
-  return !mark_ || words.epoch != mark_->epoch || lock_.incarnation() != mark_->incarnation ||
-         (words.activity == Activity::dropping) != mark_->dropping;
+bool TableLoader::counters_have_moved() const {
+  const SharedCounters& counters = lock_.counters();
+  return !version_ || counters.epoch != version_->epoch || lock_.incarnation() != version_->incarnation ||
+         (counters.activity == Activity::dropping) != version_->dropping;
 }
 
 bool TableLoader::may_be_stale() const {
-  if (words_have_moved() || !lock_.is_shared() || file_stamp(paths_.table) != mark_->table) return true;
-  return !mark_->table && !lock_.is_attached();
+  if (counters_have_moved() || !lock_.is_shared() || file_stamp(paths_.table) != version_->table) return true;
+  return !version_->table && !lock_.is_attached();
 }
 
 void TableLoader::note_epoch(uint64_t epoch) {
-  if (mark_) mark_->epoch = epoch;
+  if (version_) version_->epoch = epoch;
 }
 
-TableLoader::FileVersion TableLoader::take_mark() {
-  const SharedCounters& words = lock_.words();
-  FileVersion mark{
-      words.epoch, lock_.incarnation(), words.activity == Activity::dropping, file_stamp(paths_.table), {}};
-  if (!mark.table || !file_ || !mark.table->same_file(file_identity_)) {
+TableLoader::FileVersion TableLoader::current_version() {
+  const SharedCounters& counters = lock_.counters();
+  FileVersion version{
+      counters.epoch, lock_.incarnation(), counters.activity == Activity::dropping, file_stamp(paths_.table), {}};
+  if (!version.table || !file_ || !version.table->same_file(file_identity_)) {
     file_ = File::open_if_exists(paths_.table, File::Mode::read);
-    mark.table = file_ ? std::optional(file_identity_ = file_->stamp()) : std::nullopt;
+    version.table = file_ ? std::optional(file_identity_ = file_->stamp()) : std::nullopt;
   }
-  if (!file_) return mark;
-  mark.header.resize(kFileHeaderSize);
-  mark.header.resize(file_->read_into(0, mark.header.data(), kFileHeaderSize));
-  return mark;
+  if (!file_) return version;
+  version.header.resize(kFileHeaderSize);
+  version.header.resize(file_->read_into(0, version.header.data(), kFileHeaderSize));
+  return version;
 }
 
-void TableLoader::look(LazySnapshot& table) {
+void TableLoader::reload(LazySnapshot& table) {
   for (int tries = 0;; ++tries) {
     lock_.try_to_attach();
-    // A writer that keeps the lock for long lets the files stand still, so there is never a need to wait for it.
-    std::optional<File> no_writers = tries >= kTriesWithoutLock ? lock_.try_to_keep_writers_out() : std::nullopt;
-    bool at_last = no_writers || tries >= 2 * kTriesWithoutLock;
-    FileVersion mark = take_mark();
+    // A writer that holds the lock for long is not publishing anything meanwhile, so a reader never has to wait for it.
+    std::optional<File> no_writers = tries >= kTriesWithoutLock ? lock_.try_lock_shared() : std::nullopt;
+    bool is_last_resort = no_writers || tries >= 2 * kTriesWithoutLock;
+    FileVersion version = current_version();
     std::optional<Reading> reading;
     try {
-      reading = read(mark, at_last);
+      reading = read(version, is_last_resort);
     } catch (const Error&) {
-      if (at_last && take_mark().same_state(mark)) throw;
+      if (is_last_resort && current_version().same_state(version)) throw;
     }
-    bool stood_still = take_mark().same_state(mark);
+    bool is_consistent = current_version().same_state(version);
     if (no_writers) no_writers->unlock();
-    if (reading && stood_still && take_in(*reading, mark, table)) return;
-    if (at_last) std::this_thread::sleep_for(std::chrono::microseconds(100));
+    if (reading && is_consistent && install(*reading, version, table)) return;
+    if (is_last_resort) std::this_thread::sleep_for(std::chrono::microseconds(100));
   }
 }
 
-TableLoader::Reading TableLoader::read(const FileVersion& mark, bool at_last) {
-  if (mark.dropping || !mark.table) return {!mark_ || !mark.same_state(*mark_), {}};
-  if (mark_ && mark.same_groups(*mark_)) {
+TableLoader::Reading TableLoader::read(const FileVersion& version, bool is_last_resort) {
+  if (version.dropping || !version.table) return {!version_ || !version.same_state(*version_), {}};
+  if (version_ && version.same_groups(*version_)) {
     Reading reading{false, state_};
     read_side_files(reading);
     return reading;
@@ -179,7 +180,7 @@ TableLoader::Reading TableLoader::read(const FileVersion& mark, bool at_last) {
   try {
     reading.state.image = open_table_file(paths_.table, state_.image);
   } catch (const Error& error) {
-    if (!at_last || error.kind() != ErrorKind::invalid_data || !footer_is_missing(*file_)) throw;
+    if (!is_last_resort || error.kind() != ErrorKind::invalid_data || !footer_is_missing(*file_)) throw;
     reading.state.image = open_at_last_whole_footer(paths_.table);
     if (!reading.state.image || reading.state.image->header.live_rows == 0) throw;
     reading.state.needs_compaction = true;
@@ -190,9 +191,9 @@ TableLoader::Reading TableLoader::read(const FileVersion& mark, bool at_last) {
 
 void TableLoader::read_side_files(Reading& reading) const {
   FileState& state = reading.state;
-  bool log_counts = !(state.folded_flags() & kLogFoldedFlag);
+  bool log_counts = !(state.compacted_flags() & kLogCompactedFlag);
   std::optional<FileStamp> store = log_counts ? file_stamp(paths_.store) : std::nullopt;
-  uint64_t delta_size = state.folded_flags() & kDeltaFoldedFlag ? 0 : size_of(paths_.delta);
+  uint64_t delta_size = state.compacted_flags() & kDeltaCompactedFlag ? 0 : size_of(paths_.delta);
   uint64_t log_size = log_counts ? size_of(paths_.log) : 0;
 
   bool only_grew = store == state.store && delta_size >= state.delta.end && log_size >= state.log.end &&
@@ -230,35 +231,36 @@ std::optional<Snapshot> TableLoader::start_of(Reading& reading) const {
   return table;
 }
 
-bool TableLoader::take_in(Reading& reading, const FileVersion& mark, LazySnapshot& table) {
+bool TableLoader::install(Reading& reading, const FileVersion& version, LazySnapshot& table) {
   FileState& state = reading.state;
-  std::optional<Snapshot> start = reading.from_start && !mark.dropping ? start_of(reading) : std::nullopt;
-  if (reading.from_start && !take_mark().same_groups(mark)) return false;  // The catalog was read later than the rest.
+  std::optional<Snapshot> start = reading.from_start && !version.dropping ? start_of(reading) : std::nullopt;
+  if (reading.from_start && !current_version().same_groups(version))
+    return false;  // The catalog was read later than the rest.
   SchemaPtr schema = start ? start->schema : reading.from_start ? nullptr : table.schema();
 
   ChangeSet change;
   if (schema && (!reading.delta.empty() || !reading.log.empty() || (reading.from_start && state.store))) {
-    SideChanges changes(*schema);
-    read_delta_records(reading.delta, state, changes);
-    if (reading.from_start && state.store) read_staged_changes(reading.store, paths_.store, changes);
-    if (!read_log(reading.log, paths_, state, changes)) return false;
+    ChangeReplayer changes(*schema);
+    replay_delta_records(reading.delta, state, changes);
+    if (reading.from_start && state.store) replay_delta_store(reading.store, paths_.store, changes);
+    if (!replay_log(reading.log, paths_, state, changes)) return false;
     state.highest_id = std::max(state.highest_id, changes.highest_inserted());
-    // A row that got such an id later would be struck by it.
+    // An update or deletion of an id that is not given out yet would hit the row that gets this id later.
     state.needs_compaction |= changes.highest_named() > state.highest_id;
     change = changes.finish();
   }
 
   if (start) {
-    start->incarnation = mark.incarnation;
-    start->epoch = mark.epoch;
+    start->incarnation = version.incarnation;
+    start->epoch = version.epoch;
   }
   if (reading.from_start) table = start ? LazySnapshot(std::make_shared<Snapshot>(*std::move(start))) : LazySnapshot();
-  mark_.reset();
+  version_.reset();
   if (change.inserts || change.names_rows()) table.add(std::move(change));
-  table.set_epoch(mark.epoch);
+  table.set_epoch(version.epoch);
   state.restarts = state_.restarts + reading.from_start;
   state_ = std::move(state);
-  if (table) mark_ = mark;
+  if (table) version_ = version;
   return true;
 }
 

@@ -1,7 +1,8 @@
-// Makes one state of a table out of its files, while other processes change them or are killed doing so.
+// Loads a consistent state of a table from its files, while other processes modify them or crash doing so.
 //
-// It reads epoch and header, then the side files, then header and epoch again, and starts anew if they have moved.
-// It reads only what has come since its last look. One thread uses it at a time.
+// The protocol is optimistic, like a seqlock: read epoch and header, then the side files, then epoch and header again,
+// and retry if they differ. Loading is incremental, so only bytes appended since the last load are read. The class is
+// not thread-safe.
 #pragma once
 
 #include <cstdint>
@@ -19,30 +20,32 @@ namespace quorvane {
 class Catalog;
 
 struct AppendFileState {
-  uint64_t end = 0;   // What lies before has taken effect.
-  uint64_t size = 0;  // What lies between is torn, or belongs to a transaction that nothing has decided.
+  uint64_t end = 0;   // The records before this offset have taken effect.
+  uint64_t size = 0;  // Bytes between `end` and `size` are a torn tail or an uncommitted transaction.
 };
 
-/// Tells how far the files have been read, and what a writer must know of them.
+/// How far the files of a table have been read, and what a writer must know about them.
 struct FileState {
-  ImagePtr image;  // It is null while there is no table file.
+  ImagePtr image;  // Null while there is no table file.
   std::optional<FileStamp> store;
   AppendFileState delta;
   AppendFileState log;
   LogHeader log_header;
-  size_t delta_columns = 0;  // So many columns have the records of ".delta".
+  size_t delta_columns = 0;  // The number of columns in the records of ".delta".
   bool log_has_updates = false;
-  bool log_has_spanning = false;
-  /// Is a transaction at the end of the log that has taken effect, since another log has its Commit.
-  std::optional<LogTransaction> unsettled;
-  /// Says that nothing may be added to the files as they are.
+  bool log_has_multi_table = false;
+  /// A multi-table transaction at the end of the log that lacks its Commit here, but has it in the deciding log.
+  std::optional<LogTransaction> committed_elsewhere;
+  /// True if nothing may be appended until the side files have been compacted.
   bool needs_compaction = false;
   RowId highest_id = {};
-  uint64_t restarts = 0;  // Moves whenever the side files may be others than before.
+  uint64_t restarts = 0;  // Incremented whenever the side files may have been replaced.
 
-  uint32_t folded_flags() const { return image ? image->header.flags & (kDeltaFoldedFlag | kLogFoldedFlag) : 0; }
-  bool needs_repair() const {
-    return folded_flags() || unsettled || needs_compaction || delta.size > delta.end || log.size > log.end;
+  uint32_t compacted_flags() const {
+    return image ? image->header.flags & (kDeltaCompactedFlag | kLogCompactedFlag) : 0;
+  }
+  bool needs_recovery() const {
+    return compacted_flags() || committed_elsewhere || needs_compaction || delta.size > delta.end || log.size > log.end;
   }
 };
 
@@ -51,24 +54,24 @@ class TableLoader {
   TableLoader(Catalog& catalog, const std::string& name, const TablePaths& paths, LockFile& lock)
       : catalog_(catalog), name_(name), paths_(paths), lock_(lock) {}
 
-  /// Tells from the shared words alone, without a system call, whether a look would find news.
-  bool words_have_moved() const;
-  /// Also notices a table file that was replaced and a directory that was made anew.
+  /// Tells from the shared counters alone, without a system call, whether the table has changed.
+  bool counters_have_moved() const;
+  /// Also detects a replaced table file and a recreated directory, at the cost of one stat().
   bool may_be_stale() const;
 
-  /// Brings `table` up to date, and empties it if there is no such table. After an error nothing has changed.
-  void look(LazySnapshot& table);
+  /// Brings `table` up to date, or empties it if the table does not exist. After an error nothing has changed.
+  void reload(LazySnapshot& table);
 
-  /// Makes the next look start from nothing.
-  void forget() { mark_.reset(); }
+  /// Makes the next reload start from scratch.
+  void forget() { version_.reset(); }
 
-  /// Gives the state for the holder of the lock to move on, as it writes.
+  /// The holder of the write lock updates this state as it appends.
   FileState& state() { return state_; }
   void note_epoch(uint64_t epoch);
-  uint64_t incarnation() const { return mark_ ? mark_->incarnation : 0; }
+  uint64_t incarnation() const { return version_ ? version_->incarnation : 0; }
 
  private:
-  /// Is what must stand still while the files are read.
+  /// What must be equal before and after the files are read for the result to be consistent.
   struct FileVersion {
     uint64_t epoch;
     uint64_t incarnation;
@@ -81,11 +84,11 @@ class TableLoader {
   };
   struct Reading;
 
-  FileVersion take_mark();
-  Reading read(const FileVersion&, bool at_last);
+  FileVersion current_version();
+  Reading read(const FileVersion&, bool is_last_resort);
   void read_side_files(Reading&) const;
   std::optional<Snapshot> start_of(Reading&) const;
-  bool take_in(Reading&, const FileVersion&, LazySnapshot& table);
+  bool install(Reading&, const FileVersion&, LazySnapshot& table);
 
   Catalog& catalog_;
   const std::string& name_;
@@ -93,11 +96,11 @@ class TableLoader {
   LockFile& lock_;
   std::optional<File> file_;
   FileStamp file_identity_;
-  std::optional<FileVersion> mark_;
+  std::optional<FileVersion> version_;
   FileState state_;
 };
 
-/// Returns the rows of the groups alone.
+/// Returns a snapshot of the row groups alone, without side files.
 Snapshot snapshot_of(const TableImage&);
 
 }  // namespace quorvane

@@ -14,15 +14,15 @@
 namespace quorvane {
 namespace {
 
-constexpr uint64_t kFoldMark = 10 << 20;
+constexpr uint64_t kCompactionThreshold = 10 << 20;
 constexpr size_t kLargestLoggedBlob = 64 << 10;
 
-// So many bytes surround the values in the log.
+// The overhead of a record and of a cell in the write-ahead log.
 constexpr uint64_t kRecordBytes = 37;
 constexpr uint64_t kCellBytes = 7;
 
-uint64_t log_fold_mark(const FileState& files) {
-  return std::max(kFoldMark, files.image ? files.image->stamp.size / 16 : 0);
+uint64_t log_compaction_threshold(const FileState& files) {
+  return std::max(kCompactionThreshold, files.image ? files.image->stamp.size / 16 : 0);
 }
 
 bool has_large_blob(const arrow::Array& values) {
@@ -32,7 +32,7 @@ bool has_large_blob(const arrow::Array& values) {
   return false;
 }
 
-struct Measure {
+struct ChangeSize {
   uint64_t inserted = 0;
   uint64_t updated = 0;  // Counts the rows of the largest update.
   uint64_t deleted = 0;
@@ -65,8 +65,8 @@ struct Measure {
   }
 };
 
-Measure measure(std::span<const ChangeSet> changes, const TableSchema& schema) {
-  Measure size;
+ChangeSize measure(std::span<const ChangeSet> changes, const TableSchema& schema) {
+  ChangeSize size;
   for (const ChangeSet& change : changes) {
     if (change.inserts) size.add_inserts(*change.inserts, schema);
     for (const Updates& updates : change.updates) size.add_updates(updates, schema.columns[updates.column]);
@@ -76,8 +76,8 @@ Measure measure(std::span<const ChangeSet> changes, const TableSchema& schema) {
   return size;
 }
 
-std::optional<WriteTarget> route_of_plain_rows(const ChangeSet& change, const TableSchema& schema,
-                                               const FileState& files, DurabilityLevel durability) {
+std::optional<WriteTarget> target_for_plain_rows(const ChangeSet& change, const TableSchema& schema,
+                                                 const FileState& files, DurabilityLevel durability) {
   if (!change.inserts || change.names_rows()) return std::nullopt;
   const arrow::RecordBatch& rows = *change.inserts;
   const RowIds& ids = change.insert_ids;
@@ -90,7 +90,7 @@ std::optional<WriteTarget> route_of_plain_rows(const ChangeSet& change, const Ta
 }
 
 /// Counts the live rows of the segments in which there are updates or deletions.
-uint64_t rows_around(std::span<const ChangeSet> changes, const Snapshot& table) {
+uint64_t rows_in_touched_segments(std::span<const ChangeSet> changes, const Snapshot& table) {
   std::vector<bool> touched(table.segments.size());
   RowFinder finder(table);
   auto touch = [&](const RowIds& ids) {
@@ -111,24 +111,29 @@ uint64_t rows_around(std::span<const ChangeSet> changes, const Snapshot& table) 
 WriteTarget choose_write_target(std::span<const ChangeSet> changes, const TableSchema& schema, const FileState& files,
                                 DurabilityLevel durability, FunctionRef<SnapshotPtr()> before) {
   if (changes.size() == 1)
-    if (std::optional<WriteTarget> route = route_of_plain_rows(changes[0], schema, files, durability)) return *route;
+    if (std::optional<WriteTarget> target = target_for_plain_rows(changes[0], schema, files, durability))
+      return *target;
 
-  Measure size = measure(changes, schema);
+  ChangeSize size = measure(changes, schema);
   if (size.large_blob) return WriteTarget::groups;
   if (size.log_bytes <= kLargestSmallChange) return WriteTarget::log;
   if (size.inserted > 0) return WriteTarget::groups;
   if (files.image && is_mostly_deleted(*before(), *files.image, size.deleted)) return WriteTarget::groups;
-  // Where fewer rows stay than go, writing those is less work than a store that is written anew each time.
+  // If fewer rows stay than go, writing the survivors is cheaper than a delta store, which is rewritten for each
+  // change.
   if (size.updated == 0)
-    return rows_around(changes, *before()) < 2 * size.deleted ? WriteTarget::groups : WriteTarget::delta_store;
-  if (size.update_bytes >= log_fold_mark(files) || size.updated >= rows_around(changes, *before()) / 10)
+    return rows_in_touched_segments(changes, *before()) < 2 * size.deleted ? WriteTarget::groups
+                                                                           : WriteTarget::delta_store;
+  if (size.update_bytes >= log_compaction_threshold(files) ||
+      size.updated >= rows_in_touched_segments(changes, *before()) / 10)
     return WriteTarget::groups;
-  // The log is laid over the store, so an older update in the log would hide a newer one in the store.
+  // The log is replayed after the delta store, so an older update in the log would hide a newer one in the store.
   return files.log_has_updates ? WriteTarget::log : WriteTarget::delta_store;
 }
 
-bool is_due_for_fold(const FileState& files) {
-  return files.delta.end >= kFoldMark || files.log.end + (files.store ? files.store->size : 0) >= log_fold_mark(files);
+bool is_due_for_compaction(const FileState& files) {
+  return files.delta.end >= kCompactionThreshold ||
+         files.log.end + (files.store ? files.store->size : 0) >= log_compaction_threshold(files);
 }
 
 }  // namespace quorvane

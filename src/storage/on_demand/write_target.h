@@ -1,4 +1,5 @@
-// Which file a change goes to. A small change costs a small write; a large one is written once, where it stays.
+// Chooses the file that a change is written to. A small change is appended to a side file. A large one is written once,
+// as row groups.
 #pragma once
 
 #include <span>
@@ -12,17 +13,18 @@ inline constexpr uint64_t kLargestSmallChange = 1 << 20;
 
 enum class WriteTarget {
   delta,        // One record of plain rows.
-  log_batch,    // The same with a checksum.
-  log,          // A transaction of its own.
+  log_batch,    // The same in the write-ahead log, which has checksums.
+  log,          // A transaction in the write-ahead log.
   delta_store,  // Many deletions, or many updates that are spread thinly.
-  groups,       // A fold.
+  groups,       // Row groups in the table file, together with all side files.
 };
 
-/// Chooses for conformed changes that add no column. `before` gives the table without them, if that is needed.
+/// The changes must be coerced and add no column. `before` returns the table without them, and is called only for large
+/// changes.
 WriteTarget choose_write_target(std::span<const ChangeSet>, const TableSchema&, const FileState&, DurabilityLevel,
                                 FunctionRef<SnapshotPtr()> before);
 
-/// Tells whether the side files have grown to where they are folded.
-bool is_due_for_fold(const FileState&);
+/// Tells whether the side files have grown enough to be compacted.
+bool is_due_for_compaction(const FileState&);
 
 }  // namespace quorvane

@@ -1,4 +1,4 @@
-// One column test on one segment: first the values that it accepts, then negation, NULLs and staged cells.
+// Evaluates one ColumnPredicate on one segment: first the values that it accepts, then negation, NULLs and patches.
 #include <arrow/array.h>
 
 #include <algorithm>
@@ -18,7 +18,7 @@ namespace {
 template <class T>
 using Block = std::array<T, kFilterBlockRows>;
 
-/// Is how a chunk answers for a block: it sets the bits of accepted values. Only those of the `open` rows count.
+/// Sets the bits of a block's rows whose values are accepted. Only the bits of the `open` rows need be right.
 using Accept = std::function<void(const RowSelection& block, const BlockBits& open, BlockBits& accepted)>;
 
 /// Writes test(values[i]) to bit i. Each lane of a vector register collects bits in a word as wide as its value, so
@@ -52,7 +52,7 @@ QUORVANE_HOT_LOOP void mark_within(const double* values, size_t count, double lo
   mark(values, count, bits, [=](double value) -> bool { return (value >= low) & (value <= high); });
 }
 
-/// Holds accepted numbers: all of the closed interval or, if some are listed, only those.
+/// A set of accepted numbers: the closed interval from `low` to `high` or, if some are listed, only those.
 template <class T>
 struct Numbers {
   using Limits = std::numeric_limits<T>;
@@ -88,8 +88,8 @@ struct Numbers {
   }
 
   bool is_empty() const { return !(low <= high); }
-  /// Judges the numbers from `min` to `max`.
-  ZoneMatch judge(T min, T max) const {
+  /// Tells how many of the numbers from `min` to `max` are accepted.
+  ZoneMatch check_zone_map(T min, T max) const {
     if (max < low || min > high) return ZoneMatch::none;
     if (listed.empty()) return low <= min && max <= high ? ZoneMatch::all : ZoneMatch::some;
     return *std::ranges::lower_bound(listed, min) > max ? ZoneMatch::none : ZoneMatch::some;
@@ -97,14 +97,14 @@ struct Numbers {
 
   T low = kLowest;
   T high = kHighest;
-  std::vector<T> listed;          // They ascend.
-  std::optional<IntegerSet> set;  // Holds their keys.
+  std::vector<T> listed;          // In ascending order.
+  std::optional<IntegerSet> set;  // The keys of the listed numbers.
 };
 
 template <class F>
 concept TextPredicate = std::predicate<F, std::string_view>;
 
-/// Spares most texts the call of memcmp, which costs more than reading them.
+/// A range of texts. Most comparisons avoid the call of memcmp, which costs more than reading the text.
 class TextsWithin {
  public:
   explicit TextsWithin(const Range<std::string>& range)
@@ -119,7 +119,7 @@ class TextsWithin {
   }
 
  private:
-  /// Looks at the ends first, since texts of one column tend to begin alike.
+  /// Compares the ends first, since texts of one column tend to begin alike.
   static bool equal(std::string_view a, std::string_view b) {
     return a.size() == b.size() && (a.size() < 4 || load<uint32_t>(a.end() - 4) == load<uint32_t>(b.end() - 4)) &&
            a == b;
@@ -134,18 +134,18 @@ class TextsWithin {
   bool is_one_text_;
 };
 
-/// Hangs on a segment's column. Zones know nothing of NaN.
+/// Cached on the segment, since zone maps say nothing about NaN.
 struct HoldsNan {
   bool value;
 };
 
-/// Hangs on a segment's column, so that a compressed group need not be opened again to tell.
+/// Cached on the segment, so that a compressed group need not be decompressed again to tell.
 struct HoldsNull {
   bool value;
 };
 
 bool holds_nan(SegmentReader& reader, int column) {
-  auto look = [&] {
+  auto compute = [&] {
     const ChunkPtr chunk = reader.chunk(column);
     int64_t found = 0;
     for (int64_t first = 0; first < chunk->rows(); first += kFilterBlockRows) {
@@ -156,31 +156,31 @@ bool holds_nan(SegmentReader& reader, int column) {
     }
     return HoldsNan{found != 0};
   };
-  return reader.view().segment->derived<HoldsNan>(column, look).value;
+  return reader.view().segment->derived<HoldsNan>(column, compute).value;
 }
 
 bool holds_null(SegmentReader& reader, int column) {
-  auto look = [&] { return HoldsNull{reader.chunk(column)->has_nulls()}; };
-  return column != kIdColumn && reader.view().segment->derived<HoldsNull>(column, look).value;
+  auto compute = [&] { return HoldsNull{reader.chunk(column)->has_nulls()}; };
+  return column != kIdColumn && reader.view().segment->derived<HoldsNull>(column, compute).value;
 }
 
-// For each kind of accepted values, `judge` says what zones know of a segment, and `accept_on` how to test a chunk.
+// For each kind of accepted values, `check_zone_map` tests a whole segment, and `accept_on` makes the loop for a chunk.
 
-ZoneMatch judge(AnyValue, SegmentReader&, int) { return ZoneMatch::all; }
-ZoneMatch judge(const TextPredicate auto&, SegmentReader&, int) { return ZoneMatch::some; }
+ZoneMatch check_zone_map(AnyValue, SegmentReader&, int) { return ZoneMatch::all; }
+ZoneMatch check_zone_map(const TextPredicate auto&, SegmentReader&, int) { return ZoneMatch::some; }
 
-ZoneMatch judge(const Numbers<int64_t>& numbers, SegmentReader& reader, int column) {
+ZoneMatch check_zone_map(const Numbers<int64_t>& numbers, SegmentReader& reader, int column) {
   if (numbers.is_empty()) return ZoneMatch::none;
   const ZoneMap* zone = reader.view().segment->zone(column);
-  return zone && !zone->is_float ? numbers.judge(zone->min, zone->max) : ZoneMatch::some;
+  return zone && !zone->is_float ? numbers.check_zone_map(zone->min, zone->max) : ZoneMatch::some;
 }
 
-ZoneMatch judge(const Numbers<double>& numbers, SegmentReader& reader, int column) {
+ZoneMatch check_zone_map(const Numbers<double>& numbers, SegmentReader& reader, int column) {
   if (numbers.is_empty()) return ZoneMatch::none;
   const ZoneMap* zone = reader.view().segment->zone(column);
-  const ZoneMatch verdict =
-      zone && zone->is_float ? numbers.judge(zone->float_min(), zone->float_max()) : ZoneMatch::some;
-  return verdict == ZoneMatch::all && holds_nan(reader, column) ? ZoneMatch::some : verdict;
+  const ZoneMatch match =
+      zone && zone->is_float ? numbers.check_zone_map(zone->float_min(), zone->float_max()) : ZoneMatch::some;
+  return match == ZoneMatch::all && holds_nan(reader, column) ? ZoneMatch::some : match;
 }
 
 Accept accept_all_or_none(bool all) {
@@ -210,7 +210,7 @@ Accept accept_booleans(bool accepts_false, bool accepts_true, const Chunk& chunk
   };
 }
 
-/// Moves the bounds instead of the values, and compares 32 bits instead of 64.
+/// Subtracts the frame of reference from the bounds instead of adding it to the values, and compares 32 bits, not 64.
 Accept accept_differences(const Numbers<int64_t>& numbers, const Chunk& chunk) {
   const __int128 low = std::max<__int128>(__int128{numbers.low} - chunk.layout().base, 0);
   const __int128 high = std::min<__int128>(__int128{numbers.high} - chunk.layout().base, UINT32_MAX);
@@ -226,7 +226,8 @@ Accept accept_on(const Numbers<int64_t>& numbers, const Chunk& chunk) {
   const ChunkLayout& layout = chunk.layout();
   if (numbers.is_empty()) return accept_all_or_none(false);
   if (layout.physical == PhysicalType::boolean)
-    return accept_booleans(numbers.judge(0, 0) != ZoneMatch::none, numbers.judge(1, 1) != ZoneMatch::none, chunk);
+    return accept_booleans(numbers.check_zone_map(0, 0) != ZoneMatch::none,
+                           numbers.check_zone_map(1, 1) != ZoneMatch::none, chunk);
   if (layout.encoding == ChunkForm::bit_packed && layout.width <= 32 && numbers.listed.empty())
     return accept_differences(numbers, chunk);
   return accept_decoded(numbers, chunk);
@@ -234,7 +235,7 @@ Accept accept_on(const Numbers<int64_t>& numbers, const Chunk& chunk) {
 
 Accept accept_on(const Numbers<double>& numbers, const Chunk& chunk) { return accept_decoded(numbers, chunk); }
 
-/// Tests each entry once; after that only codes are looked at.
+/// Tests each dictionary entry once; after that only codes are read.
 Accept accept_codes(FunctionRef<bool(std::string_view)> accepts, const Chunk& chunk) {
   std::vector<uint8_t> matches(chunk.code_count());
   uint32_t first = UINT32_MAX, last = 0, count = 0;
@@ -281,63 +282,63 @@ auto prepared(const OneOf<std::string>& list) {
 }
 
 template <class Values>
-class Test {
+class PredicateOn {
  public:
-  Test(const ColumnPredicate& test, Values values)
+  PredicateOn(const ColumnPredicate& test, Values values)
       : column_(test.column), negated_(test.negated), null_passes_(test.null_passes), values_(std::move(values)) {}
 
   SegmentFilter operator()(SegmentReader& reader) const {
     SegmentFilter stored = on_stored_values(reader);
-    const StagedCells* cells = column_ == kIdColumn ? nullptr : reader.view().staged_cells(column_);
-    return cells ? under_staged_cells(stored, *cells) : stored;
+    const ColumnPatch* cells = column_ == kIdColumn ? nullptr : reader.view().column_patch(column_);
+    return cells ? under_patches(stored, *cells) : stored;
   }
 
  private:
   SegmentFilter on_stored_values(SegmentReader& reader) const {
-    const ZoneMatch verdict = judge(values_, reader, column_);
-    if (verdict != ZoneMatch::some) {
-      const bool values_pass = (verdict == ZoneMatch::all) != negated_;
+    const ZoneMatch match = check_zone_map(values_, reader, column_);
+    if (match != ZoneMatch::some) {
+      const bool values_pass = (match == ZoneMatch::all) != negated_;
       if (values_pass == null_passes_ || !holds_null(reader, column_))
         return {values_pass ? ZoneMatch::all : ZoneMatch::none};
     }
-    return on_chunk(reader.chunk(column_), verdict);
+    return on_chunk(reader.chunk(column_), match);
   }
 
-  SegmentFilter on_chunk(ChunkPtr chunk, ZoneMatch verdict) const {
+  SegmentFilter on_chunk(ChunkPtr chunk, ZoneMatch match) const {
     if (chunk->encoding() == ChunkForm::absent) return {null_passes_ ? ZoneMatch::all : ZoneMatch::none};
-    Accept accept =
-        verdict == ZoneMatch::some ? accept_on(values_, *chunk) : accept_all_or_none(verdict == ZoneMatch::all);
+    Accept accept = match == ZoneMatch::some ? accept_on(values_, *chunk) : accept_all_or_none(match == ZoneMatch::all);
     return {ZoneMatch::some, [this, chunk, accept = std::move(accept)](const RowSelection& block, BlockBits& bits) {
               BlockBits passing{};
               accept(block, bits, passing);
               if (negated_) std::ranges::transform(passing, passing.begin(), std::bit_not());
-              if (chunk->has_nulls()) answer_for_nulls(*chunk, block, passing);
+              if (chunk->has_nulls()) apply_null_rule(*chunk, block, passing);
               std::ranges::transform(bits, passing, bits.begin(), std::bit_and());
             }};
   }
 
-  void answer_for_nulls(const Chunk& chunk, const RowSelection& block, BlockBits& passing) const {
+  void apply_null_rule(const Chunk& chunk, const RowSelection& block, BlockBits& passing) const {
     BlockBits nulls{};
     chunk.read_nulls(block, nulls.data());
     for (size_t i = 0; i < nulls.size(); ++i)
       passing[i] = null_passes_ ? passing[i] | nulls[i] : passing[i] & ~nulls[i];
   }
 
-  /// Tests the staged cells as a chunk of their own, and lets their answers replace those of the stored values.
-  SegmentFilter under_staged_cells(const SegmentFilter& stored, const StagedCells& cells) const {
+  /// Tests the patches as a chunk of their own, and lets their results replace those of the stored values.
+  SegmentFilter under_patches(const SegmentFilter& stored, const ColumnPatch& cells) const {
     const int64_t count = cells.rows.size();
-    const SegmentFilter staged = on_chunk(std::make_shared<const Chunk>(cells.values), ZoneMatch::some);
+    const SegmentFilter patched = on_chunk(std::make_shared<const Chunk>(cells.values), ZoneMatch::some);
     std::vector<BlockBits> passing(divide_up(count, kFilterBlockRows));
     for (int64_t first = 0; first < count; first += kFilterBlockRows)
-      staged.passes({first, std::min(kFilterBlockRows, count - first)}, passing[first / kFilterBlockRows]);
+      patched.passes({first, std::min(kFilterBlockRows, count - first)}, passing[first / kFilterBlockRows]);
 
     auto narrow = [stored, passing = std::move(passing), &cells](const RowSelection& block, BlockBits& bits) {
       const BlockBits open = bits;
-      if (stored.verdict == ZoneMatch::some) stored.narrow(block, bits);
-      if (stored.verdict == ZoneMatch::none) bits = {};
-      for_each_staged_cell(cells, block, [&](int64_t i, uint32_t cell) {
+      if (stored.match == ZoneMatch::some) stored.narrow(block, bits);
+      if (stored.match == ZoneMatch::none) bits = {};
+      for_each_patch(cells, block, [&](int64_t i, uint32_t cell) {
         const bool passes = get_bit(passing[cell / kFilterBlockRows].data(), cell % kFilterBlockRows);
-        passes&& get_bit(open.data(), i) ? set_bit(bits.data(), i) : clear_bit(bits.data(), i);
+        clear_bit(bits.data(), i);
+        if (passes && get_bit(open.data(), i)) set_bit(bits.data(), i);
       });
     };
     return {ZoneMatch::some, std::move(narrow)};
@@ -351,8 +352,8 @@ class Test {
 
 }  // namespace
 
-PreparedPredicate prepare_test(const ColumnPredicate& test) {
-  return std::visit([&](const auto& accepted) -> PreparedPredicate { return Test(test, prepared(accepted)); },
+PreparedPredicate prepare_predicate(const ColumnPredicate& test) {
+  return std::visit([&](const auto& accepted) -> PreparedPredicate { return PredicateOn(test, prepared(accepted)); },
                     test.accepted);
 }
 

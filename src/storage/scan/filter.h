@@ -1,9 +1,10 @@
-// The part of a WHERE that a scan answers on the encoded chunks: tests of one column each against
-// constants, under AND and OR. There is no NOT above the tests, so a row simply passes or doesn't.
+// The predicates that are pushed down into a scan and evaluated on the encoded chunks: comparisons of one column with
+// constants, combined by AND and OR. There is no NOT above a predicate, so two-valued logic suffices: a row passes or
+// it doesn't.
 //
 // Constants have the form in which the column is stored, so that nothing is rounded: int64_t for
 // integers, dates (days), timestamps (microseconds) and booleans (0 and 1), double for floats,
-// std::string for text and bytes. Whoever builds a test brings its constants to that form: on an
+// std::string for text and bytes. The caller converts them to that form: on an
 // integer column `> 17.5` is `>= 18`. Blobs and vectors can only be tested for NULL.
 #pragma once
 
@@ -20,7 +21,7 @@ namespace quorvane {
 template <class T>
 struct Bound {
   T value;
-  bool open = false;  // The value itself lies outside.
+  bool open = false;  // True if the value itself is excluded.
 };
 
 /// Accepts the values between the bounds; `= c` has the closed bound c on both sides. NaN lies in
@@ -36,8 +37,8 @@ struct OneOf {
   std::vector<T> values;
 };
 
-/// Accepts the texts that the function accepts. It is asked once for each entry of a dictionary,
-/// else once for each row, from many threads at once, and it doesn't fail.
+/// Accepts the texts for which the function returns true. It is called once for each entry of a dictionary, or else
+/// once for each row, from many threads at once, and must not throw.
 struct TextMatch {
   std::function<bool(std::string_view)> matches;
 };
@@ -49,13 +50,14 @@ using Accepted = std::variant<AnyValue, Range<int64_t>, Range<double>, Range<std
 
 /// IS NOT NULL is {column, AnyValue{}}; IS NULL is the same, negated and with `null_passes`.
 struct ColumnPredicate {
-  int column = 0;  // Counts as in ReadSpec::columns.
+  int column = 0;  // A position in the table's schema, or kIdColumn.
   Accepted accepted;
   bool negated = false;  // The values that are not accepted pass instead, NaN among them.
   bool null_passes = false;
 };
 
-/// Joins tests and further filters. All of nothing lets every row pass, any of nothing lets none.
+/// A conjunction or disjunction of predicates and nested filters. An empty conjunction passes every row, and an empty
+/// disjunction passes none.
 struct Filter {
   enum class Needs { all, any };
 

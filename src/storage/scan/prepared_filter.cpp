@@ -22,7 +22,7 @@ SegmentFilter all_of(std::vector<SegmentFilter> parts) {
           }};
 }
 
-/// Shows each part only the rows that no earlier one has let pass.
+/// Evaluates each part only for the rows that no earlier part has passed.
 SegmentFilter any_of(std::vector<SegmentFilter> parts) {
   return {ZoneMatch::some, [parts = std::move(parts)](const RowSelection& block, BlockBits& bits) {
             BlockBits failed = bits;
@@ -41,27 +41,27 @@ SegmentFilter join_parts(Filter::Needs needs, std::span<const PreparedPredicate>
   std::vector<SegmentFilter> undecided;
   for (const PreparedPredicate& part : parts) {
     SegmentFilter filter = part(reader);
-    if (filter.verdict == (all ? ZoneMatch::none : ZoneMatch::all)) return filter;
-    if (filter.verdict == ZoneMatch::some) undecided.push_back(std::move(filter));
+    if (filter.match == (all ? ZoneMatch::none : ZoneMatch::all)) return filter;
+    if (filter.match == ZoneMatch::some) undecided.push_back(std::move(filter));
   }
   if (undecided.empty()) return {all ? ZoneMatch::all : ZoneMatch::none};
   if (undecided.size() == 1) return std::move(undecided[0]);
   return all ? all_of(std::move(undecided)) : any_of(std::move(undecided));
 }
 
-bool tests_text(const ColumnPredicate& test) {
+bool is_text_predicate(const ColumnPredicate& test) {
   return std::holds_alternative<Range<std::string>>(test.accepted) ||
          std::holds_alternative<OneOf<std::string>>(test.accepted) || std::holds_alternative<TextMatch>(test.accepted);
 }
 
-/// Puts tests of text last, since they cost by the row and look only at rows that are still open.
+/// Puts text predicates last, since they cost by the row and skip the rows that have failed already.
 PreparedPredicate prepare(const Filter& filter) {
   std::vector<PreparedPredicate> parts;
   for (const ColumnPredicate& test : filter.tests)
-    if (!tests_text(test)) parts.push_back(prepare_test(test));
+    if (!is_text_predicate(test)) parts.push_back(prepare_predicate(test));
   for (const Filter& part : filter.parts) parts.push_back(prepare(part));
   for (const ColumnPredicate& test : filter.tests)
-    if (tests_text(test)) parts.push_back(prepare_test(test));
+    if (is_text_predicate(test)) parts.push_back(prepare_predicate(test));
   return [needs = filter.needs, parts = std::move(parts)](SegmentReader& reader) {
     return join_parts(needs, parts, reader);
   };
@@ -70,7 +70,7 @@ PreparedPredicate prepare(const Filter& filter) {
 SegmentFilter live_rows(const uint64_t* deleted) {
   return {ZoneMatch::some, [deleted](const RowSelection& block, BlockBits& bits) {
             BlockBits gone{};
-            if (block.picked)
+            if (block.selected)
               write_bits(gone.data(), block.count, [&](size_t i) { return get_bit(deleted, block[i]); });
             else
               arrow::internal::CopyBitmap(reinterpret_cast<const uint8_t*>(deleted), block.first, block.count,
@@ -83,8 +83,8 @@ SegmentFilter live_rows(const uint64_t* deleted) {
 
 void SegmentFilter::passes(const RowSelection& block, BlockBits& bits) const {
   bits = {};
-  if (verdict != ZoneMatch::none) set_all_bits(bits.data(), block.count);
-  if (verdict == ZoneMatch::some) narrow(block, bits);
+  if (match != ZoneMatch::none) set_all_bits(bits.data(), block.count);
+  if (match == ZoneMatch::some) narrow(block, bits);
 }
 
 PreparedFilter::PreparedFilter(const Filter& filter) {
@@ -94,8 +94,8 @@ PreparedFilter::PreparedFilter(const Filter& filter) {
 SegmentFilter PreparedFilter::on(SegmentReader& reader) const {
   SegmentFilter filter = prepared_ ? prepared_(reader) : SegmentFilter{};
   const uint64_t* deleted = reader.view().deleted();
-  if (!deleted || filter.verdict == ZoneMatch::none) return filter;
-  if (filter.verdict == ZoneMatch::all) return live_rows(deleted);
+  if (!deleted || filter.match == ZoneMatch::none) return filter;
+  if (filter.match == ZoneMatch::all) return live_rows(deleted);
   return all_of({live_rows(deleted), std::move(filter)});
 }
 

@@ -1,5 +1,5 @@
-// A Filter at work. What all segments need of it is prepared once. For each segment, zones then decide as many tests
-// as they can; the others run on the encoded chunks, a block of rows at a time and with one bitmap each.
+// The executable form of a Filter. Work that all segments share is done once. For each segment, zone maps then decide
+// as many predicates as they can; the others run on the encoded chunks, one block of rows and one bitmap at a time.
 #pragma once
 
 #include <array>
@@ -16,32 +16,32 @@ class SegmentReader;
 
 inline constexpr int64_t kFilterBlockRows = 1024;
 
-/// Has a bit for each row of a block. The bits behind its last row are clear.
+/// One bit for each row of a block. The bits behind its last row are clear.
 using BlockBits = std::array<uint64_t, words_for_bits(kFilterBlockRows)>;
 
-/// Says which rows of a segment pass, as far as that is known without looking at them.
+/// Which rows of a segment pass, as far as that is known without reading them.
 enum class ZoneMatch { none, some, all };
 
-/// Is a filter, or a part of one, on one segment.
+/// A filter, or a part of one, specialised for one segment.
 struct SegmentFilter {
-  ZoneMatch verdict = ZoneMatch::all;
-  /// Clears the bits of the rows that don't pass. Only the verdict `some` has it.
+  ZoneMatch match = ZoneMatch::all;
+  /// Clears the bits of the rows that don't pass. It is only set if `match` is `some`.
   std::function<void(const RowSelection& block, BlockBits&)> narrow = nullptr;
 
   /// Sets the bits of the rows that pass.
   void passes(const RowSelection& block, BlockBits&) const;
 };
 
-/// Makes the filter for the reader's segment. What it returns must not outlive it.
+/// Specialises a predicate for the reader's segment. The result must not outlive the predicate.
 using PreparedPredicate = std::function<SegmentFilter(SegmentReader&)>;
 
-PreparedPredicate prepare_test(const ColumnPredicate&);
+PreparedPredicate prepare_predicate(const ColumnPredicate&);
 
 class PreparedFilter {
  public:
   explicit PreparedFilter(const Filter&);
 
-  bool tests_nothing() const { return !prepared_; }
+  bool is_trivial() const { return !prepared_; }
 
   /// Returns the filter for the reader's segment. Deleted rows don't pass it.
   SegmentFilter on(SegmentReader&) const;

@@ -1,5 +1,5 @@
-// The one way to read a table. It gives the table as the snapshot has it, wherever the rows lie: stored, appended or
-// unsaved, with deletions and staged cells laid over them, and then filtered.
+// Reads rows of a snapshot into an Arrow batch. It covers row groups, appended blocks and the memtable alike, applies
+// deletions and patches, and then filters.
 #pragma once
 
 #include <span>
@@ -19,12 +19,12 @@ namespace quorvane {
 struct AllRows {};
 
 struct ReadSpec {
-  /// Lists positions in the snapshot's schema, or kIdColumn, in any order. Without any, the batch still has its length.
+  /// Positions in the snapshot's schema, or kIdColumn, in any order. A batch without columns still has its length.
   std::vector<int> columns;
   /// Listed rows come in the order of the list and as often as it names them; those that are gone are left out.
   std::variant<AllRows, std::span<const RowId>, std::span<const RowPosition>> rows = AllRows{};
   Filter filter = {};
-  /// Counts the rows that are live and pass the filter, as `limit` does.
+  /// Like `limit`, the offset counts rows that are live and pass the filter.
   uint64_t offset = 0;
   uint64_t limit = kNoLimit;
 };
@@ -32,7 +32,7 @@ struct ReadSpec {
 /// Returns `_id`, then every column of the schema.
 std::vector<int> all_columns(const TableSchema&);
 
-/// Returns no dictionaries. Text and bytes take their Large forms from 2 GiB on.
+/// The result holds no dictionaries. Text and bytes take their Large forms from 2 GiB on.
 BatchPtr read(const Snapshot&, const ReadSpec&, CallContext&);
 
 }  // namespace quorvane

@@ -16,13 +16,13 @@
 namespace quorvane {
 namespace {
 
-/// Is how many rows are handed on at a time: their columns stay in the second-level cache.
+/// Rows are handed on in batches of this size, so that their columns stay in the second-level cache.
 constexpr int64_t kRowsPerVisit = 8192;
 
-/// Is how many ids a scan tests in the time that it takes to find one.
+/// A scan tests this many ids in the time that it takes to look one up.
 constexpr uint64_t kRowsLikeOneLookUp = 256;
 
-/// Returns the ids that a test lets pass, if it lists them.
+/// Returns the ids that a predicate passes, if it lists them.
 std::optional<std::span<const int64_t>> listed_ids(const ColumnPredicate& test) {
   if (test.column != kIdColumn || test.negated) return std::nullopt;
   if (const auto* list = std::get_if<OneOf<int64_t>>(&test.accepted)) return list->values;
@@ -44,18 +44,18 @@ std::vector<Selection> candidates_for(const Snapshot& snapshot, const Filter& fi
     for (const ColumnPredicate& test : filter.tests)
       if (auto ids = listed_ids(test); ids && ids->size() <= 1 + snapshot.live_rows / kRowsLikeOneLookUp)
         return select_ids(snapshot, *ids);
-  std::vector<Selection> pieces;
-  pieces.reserve(snapshot.segments.size());
+  std::vector<Selection> morsels;
+  morsels.reserve(snapshot.segments.size());
   for (const SegmentView& view : snapshot.segments)
     for (int64_t first = 0; view.live_rows > 0 && first < view.segment->rows(); first += kMorselRows)
-      pieces.push_back({&view, uint32_t(first), uint32_t(std::min(kMorselRows, view.segment->rows() - first))});
-  return pieces;
+      morsels.push_back({&view, uint32_t(first), uint32_t(std::min(kMorselRows, view.segment->rows() - first))});
+  return morsels;
 }
 
-/// Collects rows of one piece on their way to a visitor.
-class PickedRows {
+/// A buffer for the selection vector of one morsel.
+class SelectionBuffer {
  public:
-  explicit PickedRows(int64_t first) : first_(first) {}
+  explicit SelectionBuffer(int64_t first) : first_(first) {}
 
   int64_t count() const { return count_; }
   void clear() { count_ = 0; }
@@ -69,8 +69,8 @@ class PickedRows {
   /// Appends those of the rows whose bits are set. They may be the rows that were held before `clear`.
   void add(const RowSelection& rows, const uint64_t* bits) {
     uint16_t* out = &picked_[count_];
-    if (rows.picked)
-      for_each_set_bit(bits, rows.count, [&, picked = rows.picked](size_t i) { *out++ = picked[i]; });
+    if (rows.selected)
+      for_each_set_bit(bits, rows.count, [&, selected = rows.selected](size_t i) { *out++ = selected[i]; });
     else if (count_bits(bits, rows.count) > 0)
       out = list_set_bits(bits, rows.count, rows.first - first_, out);
     count_ = out - picked_.data();
@@ -92,24 +92,24 @@ class PickedRows {
   std::array<uint16_t, kCapacity> picked_;
 };
 
-/// Returns the pieces without those at the front whose live rows can be counted off `offset` unseen.
-std::span<const Selection> skip_live_rows(std::span<const Selection> pieces, uint64_t& offset) {
-  for (; !pieces.empty(); pieces = pieces.subspan(1)) {
-    const SegmentView& view = *pieces[0].view;
-    if (view.deleted() && pieces[0].count < view.segment->rows()) break;
-    const uint32_t live = view.deleted() ? view.live_rows : pieces[0].count;
+/// Drops the leading morsels that `offset` skips entirely, without reading them, and reduces `offset` by their rows.
+std::span<const Selection> skip_live_rows(std::span<const Selection> morsels, uint64_t& offset) {
+  for (; !morsels.empty(); morsels = morsels.subspan(1)) {
+    const SegmentView& view = *morsels[0].view;
+    if (view.deleted() && morsels[0].count < view.segment->rows()) break;
+    const uint32_t live = view.deleted() ? view.live_rows : morsels[0].count;
     if (live > offset) break;
     offset -= live;
   }
-  return pieces;
+  return morsels;
 }
 
 void cut(Selection& selection, uint32_t skipped, uint32_t taken) {
   selection.count = taken;
-  if (selection.picked.empty())
+  if (selection.selected.empty())
     selection.first += skipped;
   else
-    selection.picked.erase(selection.picked.begin(), selection.picked.begin() + skipped);
+    selection.selected.erase(selection.selected.begin(), selection.selected.begin() + skipped);
 }
 
 }  // namespace
@@ -146,44 +146,48 @@ Scan::Scan(const Snapshot& snapshot, const Filter& filter, ResidualPredicate tes
 
 Scan::Scan(const Snapshot& snapshot, std::vector<Selection> candidates, const Filter& filter, ResidualPredicate test,
            CallContext& context)
-    : snapshot_(snapshot), pieces_(std::move(candidates)), filter_(filter), test_(std::move(test)), context_(context) {}
+    : snapshot_(snapshot),
+      morsels_(std::move(candidates)),
+      filter_(filter),
+      residual_(std::move(test)),
+      context_(context) {}
 
-void Scan::for_each_passing(const Selection& piece, SegmentReader& reader,
+void Scan::for_each_passing(const Selection& morsel, SegmentReader& reader,
                             FunctionRef<bool(const RowSelection&)> visit) const {
   const SegmentFilter filter = filter_.on(reader);
-  if (filter.verdict == ZoneMatch::none) return;
-  const RowSelection all = piece.rows();
-  if (filter.verdict == ZoneMatch::all && !test_) {
+  if (filter.match == ZoneMatch::none) return;
+  const RowSelection all = morsel.rows();
+  if (filter.match == ZoneMatch::all && !residual_) {
     for (int64_t done = 0; done < all.count; done += kRowsPerVisit)
       if (!visit(all.slice(done, std::min(kRowsPerVisit, all.count - done)))) return;
     return;
   }
 
-  PickedRows picked(all.first);
-  for (int64_t done = 0; done < all.count; picked.clear()) {
-    while (done < all.count && picked.count() < kRowsPerVisit) {
+  SelectionBuffer selected(all.first);
+  for (int64_t done = 0; done < all.count; selected.clear()) {
+    while (done < all.count && selected.count() < kRowsPerVisit) {
       const RowSelection block = all.slice(done, std::min(kFilterBlockRows, all.count - done));
       BlockBits bits;
       filter.passes(block, bits);
-      picked.add(block, bits.data());
+      selected.add(block, bits.data());
       done += block.count;
     }
-    if (test_ && picked.count() > 0) picked.keep_passing(test_, reader);
-    if (picked.count() > 0 && !visit(picked.rows())) return;
+    if (residual_ && selected.count() > 0) selected.keep_passing(residual_, reader);
+    if (selected.count() > 0 && !visit(selected.rows())) return;
   }
 }
 
-Selection Scan::passing(const Selection& piece, SegmentReader& reader, uint64_t enough) const {
-  Selection found{piece.view, piece.first};
-  for_each_passing(piece, reader, [&](const RowSelection& rows) {
-    const bool goes_on_as_range = found.picked.empty() && !rows.picked && rows.first == found.first + found.count;
+Selection Scan::passing(const Selection& morsel, SegmentReader& reader, uint64_t enough) const {
+  Selection found{morsel.view, morsel.first};
+  for_each_passing(morsel, reader, [&](const RowSelection& rows) {
+    const bool goes_on_as_range = found.selected.empty() && !rows.selected && rows.first == found.first + found.count;
     if (!goes_on_as_range) {
-      const size_t listed = found.picked.size();
-      found.picked.resize(found.count + rows.count);
-      std::iota(found.picked.begin() + listed, found.picked.begin() + found.count, listed);
-      uint16_t* out = &found.picked[found.count];
-      if (rows.picked)
-        std::copy_n(rows.picked, rows.count, out);
+      const size_t listed = found.selected.size();
+      found.selected.resize(found.count + rows.count);
+      std::iota(found.selected.begin() + listed, found.selected.begin() + found.count, listed);
+      uint16_t* out = &found.selected[found.count];
+      if (rows.selected)
+        std::copy_n(rows.selected, rows.count, out);
       else
         std::iota(out, out + rows.count, rows.first - found.first);
     }
@@ -194,15 +198,15 @@ Selection Scan::passing(const Selection& piece, SegmentReader& reader, uint64_t 
 }
 
 std::vector<Selection> find_rows(const Scan& scan, uint64_t offset, uint64_t limit) {
-  const auto pieces = scan.passes_every_live_row() ? skip_live_rows(scan.pieces(), offset) : scan.pieces();
+  const auto morsels = scan.passes_every_live_row() ? skip_live_rows(scan.morsels(), offset) : scan.morsels();
   std::vector<Selection> found;
-  for (Rounds wave(pieces.size(), limit == kNoLimit ? pieces.size() : 1); wave && limit > 0; wave.advance()) {
+  for (Rounds round(morsels.size(), limit == kNoLimit ? morsels.size() : 1); round && limit > 0; round.advance()) {
     auto search = [&, enough = saturating_add(offset, limit)](size_t i) {
-      const Selection& piece = pieces[wave.first() + i];
-      SegmentReader reader = scan.reader(piece);
-      return scan.passing(piece, reader, enough);
+      const Selection& morsel = morsels[round.first() + i];
+      SegmentReader reader = scan.reader(morsel);
+      return scan.passing(morsel, reader, enough);
     };
-    for (Selection& selection : map_ordered(scan.context(), wave.size(), search)) {
+    for (Selection& selection : map_ordered(scan.context(), round.size(), search)) {
       const uint64_t skipped = std::min<uint64_t>(offset, selection.count);
       const uint64_t taken = std::min(limit, selection.count - skipped);
       offset -= skipped;

@@ -1,6 +1,7 @@
-// Scans: for each segment that can match, find the rows that pass, then do one thing with them.
+// Morsel-driven table scans with late materialisation: a scan first finds the rows that pass as selection vectors, and
+// `gather` then decodes columns for those rows only.
 //
-// A row passes if it is live, passes the filter, and then the row test. Staged cells count throughout.
+// A row passes if it is live and satisfies both the filter and the residual predicate. Patches are applied throughout.
 // The snapshot must outlive the scan and its selections.
 #pragma once
 
@@ -20,22 +21,22 @@
 
 namespace quorvane {
 
-/// Is the rest of a WHERE: writes one bit for each of the rows, in whole words. It sees only rows that passed the
-/// filter, some thousands at a time, in pool tasks. An empty one lets all pass.
+/// The part of a WHERE that cannot be pushed down. It writes one bit for each of the rows, in whole words. Worker
+/// threads call it with rows that passed the filter, some thousands at a time. An empty function passes all rows.
 using ResidualPredicate = std::function<void(SegmentReader&, const RowSelection&, uint64_t* bits)>;
 
-/// Holds some rows of one segment, all within kMorselRows of `first`.
+/// Some rows of one segment, all within kMorselRows of `first`.
 struct Selection {
   const SegmentView* view = nullptr;
   uint32_t first = 0;
   uint32_t count = 0;
-  std::vector<uint16_t> picked = {};  // Is empty for a range.
+  std::vector<uint16_t> selected = {};  // The selection vector, or empty if the rows are a range.
 
-  RowSelection rows() const { return {first, count, picked.empty() ? nullptr : picked.data()}; }
+  RowSelection rows() const { return {first, count, selected.empty() ? nullptr : selected.data()}; }
 
-  /// Adds a row behind those that were picked before.
+  /// Appends a row, which must come after all earlier ones.
   void pick(uint32_t row) {
-    picked.push_back(row - first);
+    selected.push_back(row - first);
     ++count;
   }
 };
@@ -49,41 +50,41 @@ std::vector<Selection> select_places(const Snapshot&, std::span<const RowPlace>)
 /// Lists the places of all selected rows.
 std::vector<RowPlace> places_of(const Snapshot&, std::span<const Selection>);
 
-/// Is a question to a snapshot, cut into pieces that any lane may answer.
+/// A filtered pass over a snapshot, cut into morsels that any worker may process.
 class Scan {
  public:
-  /// Looks at all rows or, if the filter names ids, at those.
+  /// Scans all rows or, if the filter lists ids, only those rows.
   Scan(const Snapshot&, const Filter&, ResidualPredicate, CallContext&);
 
-  /// Looks only at the candidates.
+  /// Scans only the candidates.
   Scan(const Snapshot&, std::vector<Selection> candidates, const Filter&, ResidualPredicate, CallContext&);
 
   const Snapshot& snapshot() const { return snapshot_; }
   CallContext& context() const { return context_; }
 
-  /// Returns the rows that are looked at, in the order of the table.
-  std::span<const Selection> pieces() const { return pieces_; }
+  /// Returns the rows that are scanned, in the order of the table.
+  std::span<const Selection> morsels() const { return morsels_; }
 
-  SegmentReader reader(const Selection& piece) const { return {*snapshot_.schema, *piece.view, context_}; }
+  SegmentReader reader(const Selection& morsel) const { return {*snapshot_.schema, *morsel.view, context_}; }
 
-  bool passes_every_live_row() const { return filter_.tests_nothing() && !test_; }
+  bool passes_every_live_row() const { return filter_.is_trivial() && !residual_; }
 
-  /// Hands the rows of a piece that pass to `visit`, some thousands at a time, until it returns false.
-  void for_each_passing(const Selection& piece, SegmentReader&, FunctionRef<bool(const RowSelection&)> visit) const;
+  /// Hands the passing rows of a morsel to `visit`, some thousands at a time, until it returns false.
+  void for_each_passing(const Selection& morsel, SegmentReader&, FunctionRef<bool(const RowSelection&)> visit) const;
 
-  /// Returns the rows of a piece that pass; it may stop once it has `enough`.
-  Selection passing(const Selection& piece, SegmentReader&, uint64_t enough = kNoLimit) const;
+  /// Returns the passing rows of a morsel. It may stop once it has `enough`.
+  Selection passing(const Selection& morsel, SegmentReader&, uint64_t enough = kNoLimit) const;
 
  private:
   const Snapshot& snapshot_;
-  std::vector<Selection> pieces_;
+  std::vector<Selection> morsels_;
   PreparedFilter filter_;
-  ResidualPredicate test_;
+  ResidualPredicate residual_;
   CallContext& context_;
 };
 
 /// Returns the rows that pass in the order of the table, without the first `offset` and those behind the next `limit`.
-/// Under a limit, pieces are searched in waves of 1, 2, 4, …
+/// Under a limit, morsels are searched in rounds of 1, 2, 4, …
 std::vector<Selection> find_rows(const Scan&, uint64_t offset = 0, uint64_t limit = kNoLimit);
 
 /// Returns the `limit` passing rows that come first by the keys, which name columns of the table; among equals the

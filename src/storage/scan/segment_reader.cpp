@@ -28,22 +28,21 @@ ArrowSchemaPtr schema_of_columns(const TableSchema& schema, std::span<const int>
   return arrow::schema(std::move(fields));
 }
 
-void for_each_staged_cell(const StagedCells& cells, const RowSelection& rows,
-                          FunctionRef<void(int64_t, uint32_t)> visit) {
+void for_each_patch(const ColumnPatch& cells, const RowSelection& rows, FunctionRef<void(int64_t, uint32_t)> visit) {
   if (rows.count == 0) return;
   const int64_t last = rows[rows.count - 1];
   int64_t i = 0;
   for (auto cell = std::ranges::lower_bound(cells.rows, rows[0]); cell != cells.rows.end() && *cell <= last; ++cell) {
-    if (!rows.picked) i = *cell - rows.first;
+    if (!rows.selected) i = *cell - rows.first;
     while (rows[i] < *cell) ++i;
     if (rows[i] == *cell) visit(i, cell - cells.rows.begin());
   }
 }
 
-ArrayPtr with_staged_cells(const ArrayPtr& stored, const RowSelection& rows, const StagedCells& cells,
-                           CallContext& context) {
+ArrayPtr with_patches(const ArrayPtr& stored, const RowSelection& rows, const ColumnPatch& cells,
+                      CallContext& context) {
   std::vector<uint32_t> sources, used_cells;
-  for_each_staged_cell(cells, rows, [&](int64_t i, uint32_t cell) {
+  for_each_patch(cells, rows, [&](int64_t i, uint32_t cell) {
     if (sources.empty()) {
       sources.resize(rows.count);
       std::iota(sources.begin(), sources.end(), 0);
@@ -66,8 +65,8 @@ ChunkPtr SegmentReader::chunk(int column) {
 
 ArrayPtr SegmentReader::values(int column, const RowSelection& rows) {
   ArrayPtr stored = chunk(column)->to_arrow(rows, type_of_column(schema_, column), true);
-  const StagedCells* cells = column == kIdColumn ? nullptr : view_.staged_cells(column);
-  return cells ? with_staged_cells(stored, rows, *cells, context_) : stored;
+  const ColumnPatch* cells = column == kIdColumn ? nullptr : view_.column_patch(column);
+  return cells ? with_patches(stored, rows, *cells, context_) : stored;
 }
 
 ChunkRows SegmentReader::encoded_values(int column, const RowSelection& rows) {

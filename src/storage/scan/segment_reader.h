@@ -1,7 +1,7 @@
-// The columns of one segment as a snapshot sees them: what is stored, with the staged cells laid over it.
+// The columns of one segment as a snapshot sees them: the stored values with the patches applied.
 //
 // Columns are positions in the table's schema, or kIdColumn. Rows are the segment's stored rows; leaving out
-// the deleted ones is up to whoever picks them.
+// the deleted ones is up to the caller.
 #pragma once
 
 #include <span>
@@ -23,13 +23,13 @@ TypePtr type_of_column(const TableSchema&, int column);
 /// Returns the fields of the columns. `_id` is the only one that is not nullable.
 ArrowSchemaPtr schema_of_columns(const TableSchema&, std::span<const int> columns);
 
-/// Calls visit(i, cell) wherever the i-th of the rows has the staged cell of that number, in ascending order.
-void for_each_staged_cell(const StagedCells&, const RowSelection&, FunctionRef<void(int64_t i, uint32_t cell)> visit);
+/// Calls visit(i, cell) wherever the i-th of the rows has a patch, whose number is `cell`, in ascending order.
+void for_each_patch(const ColumnPatch&, const RowSelection&, FunctionRef<void(int64_t i, uint32_t cell)> visit);
 
-/// Returns the stored values of the rows, with the staged ones in their places. Both have the same type.
-ArrayPtr with_staged_cells(const ArrayPtr& stored, const RowSelection&, const StagedCells&, CallContext&);
+/// Returns the stored values of the rows, with the patches applied. Both have the same type.
+ArrayPtr with_patches(const ArrayPtr& stored, const RowSelection&, const ColumnPatch&, CallContext&);
 
-/// Serves one task. While it lives, a compressed group stays decompressed.
+/// Opens the chunks of a segment for one thread. While it lives, a compressed group stays decompressed.
 class SegmentReader {
  public:
   SegmentReader(const TableSchema& schema, const SegmentView& view, CallContext& context)
@@ -37,20 +37,20 @@ class SegmentReader {
 
   const SegmentView& view() const { return view_; }
 
-  /// Returns what is stored, without the staged cells.
+  /// Returns what is stored, without the patches.
   ChunkPtr chunk(int column);
 
   /// Returns one value for each row. Text may come as a dictionary, which is the same each time.
   ArrayPtr values(int column, const RowSelection&);
 
-  /// Returns the same values for `columns_to_arrow`, not decoded unless some are staged.
+  /// Returns the same values for `columns_to_arrow`, still encoded unless some are patched.
   ChunkRows encoded_values(int column, const RowSelection&);
 
  private:
   const TableSchema& schema_;
   const SegmentView& view_;
   CallContext& context_;
-  std::vector<ChunkPtr> chunks_;  // Has `_id` first.
+  std::vector<ChunkPtr> chunks_;  // The chunks opened so far, with `_id` first.
 };
 
 }  // namespace quorvane

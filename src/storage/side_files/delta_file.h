@@ -4,7 +4,8 @@
 //   four times, for integers, floats, texts and booleans:
 //     u32 count, for each column:  u16 length and name, then n values: i64, f64, u32 length and bytes, or u8
 //
-// It cannot say NULL and has no place for bytes or vectors. All records of one file have the same columns.
+// The format has no NULL, bytes or vectors, and no checksum; rows without the first three are called plain. All records
+// of one file have the same columns.
 #pragma once
 
 #include <optional>
@@ -41,8 +42,8 @@ struct DeltaRecord {
   size_t size = 0;
 };
 
-/// Reads the record that starts `bytes`. It returns nothing at a torn end: a record cut short, without rows, or with
-/// the id 0.
+/// Parses the record at the start of `bytes`. Returns nothing at a torn tail: a record that is cut short, has no rows,
+/// or has the id 0.
 std::optional<DeltaRecord> parse_delta_record(std::string_view bytes);
 
 }  // namespace quorvane

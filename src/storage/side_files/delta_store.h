@@ -1,10 +1,11 @@
-// "{table file}.deltastore": deletions and updates in bulk, staged beside the row groups. It is replaced as a whole.
+// "{table file}.deltastore": bulk deletions and updates that are not compacted into row groups yet. The file is
+// replaced as a whole.
 //
 //   u64 count, the deleted ids, ascending
-//   u64 count, for each staged cell:  u64 id, u64 length and name of the column, the value, u64 sequence number, u64 0
+//   u64 count, for each patched cell:  u64 id, u64 length and name of the column, the value, u64 sequence number, u64 0
 //   u64 next sequence number
 //
-// Values are those of value_codec.h, with u32 tags and u64 lengths. Of two cells for one place the later counts.
+// Values are those of value_codec.h, with u32 tags and u64 lengths. If a cell occurs twice, the later entry wins.
 #pragma once
 
 #include <span>
@@ -23,7 +24,7 @@ void read_delta_store(std::string_view bytes, FunctionRef<void(RowChange&&)> rep
 
 class DeltaStoreEncoder {
  public:
-  /// Starts with what an earlier store holds, or with nothing for no bytes.
+  /// Starts with the contents of an earlier delta store, or empty if there are no bytes.
   explicit DeltaStoreEncoder(std::string_view earlier);
 
   void add_update(const RowChange&);
@@ -33,7 +34,7 @@ class DeltaStoreEncoder {
   void write(File&);
 
  private:
-  std::span<const RowId> deleted_;  // They ascend. They lie in `merged_` unless they came so, all at once.
+  std::span<const RowId> deleted_;  // Ascending. Points into `merged_`, or at the caller's ids if one call gave all.
   RowIds merged_;
   ByteWriter cells_;
   uint64_t cell_count_ = 0;

@@ -21,14 +21,14 @@ void LockFile::attach() {
   Mapping& mapping = mappings_.emplace_back(file, sizeof(SharedCounters), Mapping::Access::write);
   if (mapped_file_) ++generation_;
   mapped_file_ = stamp;
-  words_ = reinterpret_cast<SharedCounters*>(mapping.writable_bytes());
+  counters_ = reinterpret_cast<SharedCounters*>(mapping.writable_bytes());
 }
 
 void LockFile::try_to_attach() {
   try {
     if (!is_attached()) attach();
   } catch (const Error&) {
-    // Reading works without the file, at the price of a look at the table's files for every snapshot.
+    // Reading works without the lock file, at the price of checking the table's files for every snapshot.
   }
 }
 
@@ -36,7 +36,7 @@ void LockFile::attach_to_locked_file() {
   if (!is_attached_to(locked_file_)) attach();
 }
 
-std::optional<File> LockFile::try_to_keep_writers_out() const {
+std::optional<File> LockFile::try_lock_shared() const {
   if (!is_shared()) return std::nullopt;
   std::optional<File> file = File::open_if_exists(path_, File::Mode::read);
   return file && file->try_lock(LockMode::shared) ? std::move(file) : std::nullopt;

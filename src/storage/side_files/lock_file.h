@@ -1,11 +1,11 @@
-// "{table file}.lock": the lock that a table's writers take, and eight words that all processes share.
+// "{table file}.lock": the advisory lock that a table's writers take, and eight counters that all processes share.
 //
-//   u64 epoch, u64 highest id given out, u64 life, u64 activity, i64 highest AUTOINCREMENT number reserved,
+//   u64 epoch, u64 highest id given out, u64 incarnation, u64 activity, i64 highest AUTOINCREMENT number reserved,
 //   u64 version of the catalog of indexes, u64 1 once a foreign key has referred to the table,
-//   u64 the life that began with the last CREATE or DROP
+//   u64 the incarnation that began with the last CREATE or DROP
 //
-// The file is never cut, replaced or removed, and the words change only through atomic operations on a shared mapping.
-// Where there is no usable file, as in memory or in a read-only folder, the words belong to this process.
+// The file is never truncated, replaced or removed, and the counters change only through atomic operations on a shared
+// mapping. Without a usable file, as in memory or in a read-only folder, the counters are private to this process.
 #pragma once
 
 #include <atomic>
@@ -17,10 +17,10 @@
 
 namespace quorvane {
 
-/// Tells whoever gets the lock what the last holder was in the middle of.
+/// Tells the next holder of the lock what the previous one was doing if it crashed.
 enum class Activity : uint64_t {
   none,
-  dropping,  // The table is gone for everybody. A table that is being created looks the same until it is whole.
+  dropping,  // The table is hidden from all processes. CREATE uses this state too, until the table is complete.
   writing,
 };
 
@@ -30,7 +30,7 @@ struct SharedCounters {
   std::atomic<uint64_t> incarnation = 0;
   std::atomic<Activity> activity = Activity::none;
   std::atomic<int64_t> reserved_numbers = 0;
-  std::atomic<uint64_t> index_version = 0;  // It is odd while the catalog is being replaced.
+  std::atomic<uint64_t> index_version = 0;  // Odd while the index catalog is being replaced.
   std::atomic<uint64_t> is_referenced = 0;
   std::atomic<uint64_t> created_incarnation = 0;
 };
@@ -39,37 +39,37 @@ class LockFile {
  public:
   explicit LockFile(const Path& table);
 
-  /// Any thread may use the words at any time.
-  SharedCounters& words() const { return *words_.load(); }
+  /// Any thread may use the counters at any time.
+  SharedCounters& counters() const { return *counters_.load(); }
 
-  /// Returns a count of this lock file, made to differ from those of lock files that had this path before.
+  /// Tags a counter value so that it differs from the values of earlier lock files at this path.
   uint64_t made_distinct(uint64_t count) const { return count + (generation_ << 48); }
-  uint64_t incarnation() const { return made_distinct(words().incarnation); }
-  /// Tells whether the table that had this life is gone, also if a new one has its name. TRUNCATE doesn't count.
+  uint64_t incarnation() const { return made_distinct(counters().incarnation); }
+  /// Tells whether the table of this incarnation was dropped, even if a new one has its name. TRUNCATE does not count.
   bool was_dropped_since(uint64_t incarnation) const {
-    return made_distinct(words().created_incarnation) > incarnation;
+    return made_distinct(counters().created_incarnation) > incarnation;
   }
 
-  // One thread at a time uses these.
+  // The mapping. The caller serializes these calls.
 
-  /// Tells whether the words are those of the file that the path names.
+  /// Tells whether the mapped file is still the one at the lock file's path.
   bool is_attached() const { return is_attached_to(file_stamp(path_)); }
   bool is_shared() const { return mapped_file_.has_value(); }
-  /// Maps that file, which it creates if need be. If that fails, the words stay as they are.
+  /// Maps the file at that path, creating it if necessary. On failure the counters stay as they are.
   void try_to_attach();
   /// Maps the file that is locked, or throws.
   void attach_to_locked_file();
 
-  /// Returns a file that holds the shared lock until it is closed, if no writer has the lock.
-  std::optional<File> try_to_keep_writers_out() const;
+  /// Returns a file that holds the shared lock until it is closed, or nothing if a writer has the lock.
+  std::optional<File> try_lock_shared() const;
 
-  // One thread at a time uses these, which may be another than above.
+  // The lock. The caller serializes these calls too, independently of those above.
 
   void lock(CallContext&);
   void unlock() { handle_->unlock(); }
 
-  /// Closes the handle that a forked child shares with its parent, and leaves the lock alone.
-  void forget_parents_lock() { handle_.reset(); }
+  /// Closes the handle that a forked child shares with its parent, without releasing the parent's lock.
+  void close_inherited_handle() { handle_.reset(); }
 
  private:
   bool is_attached_to(const std::optional<FileStamp>& file) const {
@@ -78,12 +78,12 @@ class LockFile {
   void attach();
 
   Path path_;
-  mutable SharedCounters own_words_;
-  std::atomic<SharedCounters*> words_ = &own_words_;
+  mutable SharedCounters private_counters_;
+  std::atomic<SharedCounters*> counters_ = &private_counters_;
   std::atomic<uint64_t> generation_ = 0;
-  std::list<Mapping> mappings_;  // The earlier ones stay, since a thread may still be at their words.
+  std::list<Mapping> mappings_;  // Earlier mappings stay, since a thread may still be using their counters.
   std::optional<FileStamp> mapped_file_;
-  /// Is not the handle that was mapped: a mapping would keep the lock of a dead process alive in its forked child.
+  /// A separate handle from the mapped one: a mapping would keep the lock of a dead process alive in its forked child.
   std::optional<File> handle_;
   FileStamp locked_file_;
 };

@@ -20,7 +20,7 @@ LogEnd read_log_end(const std::optional<File>& log) {
   return end;
 }
 
-void settle(const Path& table, const std::set<uint64_t>& decided) {
+void commit_in_log(const Path& table, const std::set<uint64_t>& decided) {
   std::optional<File> log = File::open_if_exists(TablePaths(table).log, File::Mode::write);
   if (!log) return;
   LogEnd end = read_log_end(log);
@@ -41,18 +41,18 @@ bool is_decided_elsewhere(const Path& table, const LogTransaction& open) {
   if (open.tables.empty()) return false;
   Path deciding = resolve(table, open.tables[0]);
   if (deciding == table) return false;
-  // Every reader that meets a COMMIT on its way asks this, so the log is searched from its end instead of decoded.
+  // Every reader that overlaps a COMMIT gets here, so the log is searched from its end instead of being decoded.
   return read_file(TablePaths(deciding).log).value_or("").rfind(encode_log_commit(open)) != std::string::npos;
 }
 
-void settle_other_tables(const Path& table) {
+void commit_in_other_logs(const Path& table) {
   std::map<std::string, std::set<uint64_t>> decided;
   LogEnd end = read_log_end(File::open_if_exists(TablePaths(table).log, File::Mode::read));
-  for (const LogTransaction& transaction : end.spanning) {
+  for (const LogTransaction& transaction : end.multi_table) {
     if (transaction.tables[0] != table.filename()) continue;
     for (size_t i = 1; i < transaction.tables.size(); ++i) decided[transaction.tables[i]].insert(transaction.number);
   }
-  for (const auto& [other, numbers] : decided) settle(resolve(table, other), numbers);
+  for (const auto& [other, numbers] : decided) commit_in_log(resolve(table, other), numbers);
 }
 
 }  // namespace quorvane

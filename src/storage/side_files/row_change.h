@@ -1,4 +1,4 @@
-// One change to one row, as the side files of a table tell it: columns by name, values of whatever kind.
+// One change to one row, as the side files record it: columns are named, and values are not coerced yet.
 #pragma once
 
 #include <string_view>
@@ -10,7 +10,7 @@
 namespace quorvane {
 
 struct NamedCell {
-  std::string_view column;  // It borrows the bytes that were read.
+  std::string_view column;  // Points into the bytes that were read.
   Value value;
 };
 

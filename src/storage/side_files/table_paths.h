@@ -1,4 +1,4 @@
-// Where the files of a table are, and the one function that turns a table's name into a file's.
+// The paths of a table's files, and the mapping from table names to file names.
 #pragma once
 
 #include <string>
@@ -19,7 +19,7 @@ std::string table_file_stem(const Path& directory, std::string_view name);
 
 Path table_file_path(const Path& directory, std::string_view name);
 
-/// Returns the path with a suffix behind its extension.
+/// Returns the path with `suffix` appended after its extension.
 inline Path beside(const Path& file, std::string_view suffix) { return Path(file) += suffix; }
 
 struct TablePaths {
@@ -31,7 +31,7 @@ struct TablePaths {
   Path store = beside(table, ".deltastore");
 };
 
-/// Removes what a table keeps beside its table file, except its lock file.
+/// Removes all files that belong to a table file, except the lock file.
 void remove_side_files(const Path& table);
 
 }  // namespace quorvane

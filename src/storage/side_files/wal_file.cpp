@@ -109,7 +109,7 @@ std::vector<NamedCell> read_cells(ByteReader& in, Value (*read_cell)(ByteReader&
   return cells;
 }
 
-/// Takes bytes behind the number that are no list of tables for those of another writer, and skips them.
+/// Bytes after the number that are not a list of tables come from another program, and are ignored.
 std::vector<std::string> read_tables(ByteReader& in) {
   std::vector<std::string> tables;
   if (!in.left()) return tables;
@@ -267,7 +267,7 @@ LogEnd read_log_records(std::string_view records, LogHeader header, FunctionRef<
       continue;
     } else if (record->type == RecordType::commit) {
       for (RowChange& change : found->second.changes) report(std::move(change));
-      if (!found->second.transaction.tables.empty()) end.spanning.push_back(std::move(found->second.transaction));
+      if (!found->second.transaction.tables.empty()) end.multi_table.push_back(std::move(found->second.transaction));
       open.erase(found);
     } else if (record->type == RecordType::abort) {
       open.erase(found);

@@ -1,4 +1,4 @@
-// "{table file}.wal": every small change that is more than plain rows.
+// "{table file}.wal": the write-ahead log. It holds every small change that ".delta" cannot, until compaction.
 //
 //   header   "VRELWAL\0", u32 version 2, u64 the table's next id when the log began, u32 owner
 //   record   u8 type, i64 seconds since 1970, u32 length, the payload, u32 CRC-32 of all that (none below version 2)
@@ -15,11 +15,11 @@
 //   row      u32 count, for each:  u16 length and column, u8 tag, the bytes of a value without its tag
 //            (0 NULL, 1 boolean, 2 i64, 3 f64, 4 text, 5 bytes or vector, 6 blob)
 //
-// Values are those of value_codec.h, with u8 tags and u32 lengths. The owner is 1 if the log's rows live nowhere else;
-// with 0 the log only repeats changes, which may have reached the other files too.
+// Values are those of value_codec.h, with u8 tags and u32 lengths. The owner is 1 if the log is the only place that
+// has its changes. With 0 it is a redo-only log, whose changes may have reached the other files too.
 //
-// A Commit closes the last Begin of its number. A transaction that spans tables is decided by the Commit in the log of
-// the first; its paths start from the directory of the log that holds them.
+// A Commit closes the last Begin with its number. A multi-table transaction is decided by the Commit in the log of its
+// first table. Its paths are relative to the directory of the log that holds them.
 #pragma once
 
 #include <cstdint>
@@ -49,11 +49,11 @@ std::string encode_log_header(RowId next_id);
 /// Returns nothing for a header that is cut short, or throws "Invalid WAL header".
 std::optional<LogHeader> parse_log_header(std::string_view bytes);
 
-/// Is what a Begin says.
+/// The contents of a Begin record.
 struct LogTransaction {
   uint64_t number = 0;
   int64_t seconds = 0;
-  std::vector<std::string> tables = {};  // It is empty unless several take part.
+  std::vector<std::string> tables = {};  // Empty unless several tables take part.
 };
 
 /// Encodes the records of one transaction.
@@ -79,12 +79,12 @@ class LogEncoder {
 /// Returns the Commit of a transaction. Its bytes are the same whoever writes them and when.
 std::string encode_log_commit(const LogTransaction&);
 
-/// Returns one record for rows whose ids follow each other.
+/// Returns one batch record for rows with consecutive ids.
 std::string encode_log_batch(RowId first, const arrow::RecordBatch&, const TableSchema&, int64_t seconds);
 
-/// Tells how a run of records ends. Offsets count from its start.
+/// How a sequence of records ends. Offsets are relative to its start.
 struct LogEnd {
-  /// Is a transaction whose Begin nothing has closed.
+  /// A transaction with a Begin but neither Commit nor Abort.
   struct Open {
     LogTransaction transaction;
     std::vector<RowChange> changes;
@@ -94,11 +94,11 @@ struct LogEnd {
   size_t records = 0;
   size_t whole = 0;  // The first bad record starts here.
   std::optional<Open> open;
-  std::vector<LogTransaction> spanning;  // These span tables and have their Commit.
+  std::vector<LogTransaction> multi_table;  // The multi-table transactions that have their Commit.
 };
 
-/// Reads records up to the first bad one, and reports the changes that have taken effect, in that order. If a record
-/// starts at `skip_to`, those before it are passed over.
+/// Replays records up to the first bad one, and reports the committed changes in commit order. If a record starts at
+/// `skip_to`, those before it are skipped.
 LogEnd read_log_records(std::string_view records, LogHeader, FunctionRef<void(RowChange&&)> report, size_t skip_to = 0);
 
 }  // namespace quorvane

@@ -18,8 +18,8 @@
 namespace quorvane {
 namespace {
 
-/// Orders the columns that one batch adds.
-int joining_rank(ColumnType type) {
+/// The columns that one batch adds are appended in the order of this rank.
+int append_rank(ColumnType type) {
   if (type == ColumnType::boolean) return 6;
   if (type == ColumnType::blob) return 5;
   if (is_vector(type)) return 4;
@@ -33,10 +33,10 @@ Error written_directly(std::string_view target) {
                "' is system-maintained and cannot be written directly"};
 }
 
-/// Conforms one change, and copies the schema only if it has to grow.
-class Conformer {
+/// Coerces one change, and copies the schema only if it has to grow.
+class ChangeCoercer {
  public:
-  explicit Conformer(const TableSchema& schema) : schema_(&schema) {}
+  explicit ChangeCoercer(const TableSchema& schema) : schema_(&schema) {}
 
   SchemaPtr grown_schema() const { return grown_; }
 
@@ -56,7 +56,7 @@ class Conformer {
       columns[position_of(target)] = columns[position_of(source)];
     }
     for (size_t i = 0; i < columns.size(); ++i)
-      columns[i] = columns[i] ? fitted(columns[i], i) : make_null_array(column(i).arrow_type(), rows->num_rows());
+      columns[i] = columns[i] ? coerced(columns[i], i) : make_null_array(column(i).arrow_type(), rows->num_rows());
     return columns == rows->columns() ? rows : rows_of_table(*schema_, rows->num_rows(), std::move(columns));
   }
 
@@ -78,7 +78,7 @@ class Conformer {
       }
     }
     for (Updates& updates : all)
-      std::visit([&](auto& values) { values = fitted(values, updates.column); }, updates.values);
+      std::visit([&](auto& values) { values = coerced(values, updates.column); }, updates.values);
   }
 
  private:
@@ -108,7 +108,7 @@ class Conformer {
       else
         throw Error{ErrorKind::invalid_input, "Column '", name, "' cannot be stored as ", values->type()->ToString()};
     }
-    std::ranges::stable_sort(unknown, {}, [](const auto& entry) { return joining_rank(entry.first.type); });
+    std::ranges::stable_sort(unknown, {}, [](const auto& entry) { return append_rank(entry.first.type); });
     for (auto& [new_column, values] : unknown) {
       size_t position = grow().add_column(std::move(new_column));
       columns.resize(schema_->columns.size());
@@ -121,7 +121,7 @@ class Conformer {
     return is_vector(column(position).type) && !column(position).dimension;
   }
 
-  ArrayPtr fitted(const ArrayPtr& given, size_t position) {
+  ArrayPtr coerced(const ArrayPtr& given, size_t position) {
     ArrayPtr values = coerce(given, column(position));
     if (!lacks_dimension(position)) return values;
     if (values->null_count() == values->length())
@@ -130,7 +130,7 @@ class Conformer {
     return values;
   }
 
-  Value fitted(const Value& given, size_t position) {
+  Value coerced(const Value& given, size_t position) {
     Value value = coerce(given, column(position));
     if (lacks_dimension(position) && !value.is_null())
       grow().columns[position].dimension = value.as_bytes().size() / sizeof(float);
@@ -188,14 +188,14 @@ bool changes_a_value(const Updates& updates, const Snapshot& now) {
 }  // namespace
 
 ChangeSet coerce_change(ChangeSet change, const TableSchema& schema) {
-  Conformer conformer(change.schema ? *change.schema : schema);
-  if (change.inserts) change.inserts = change.inserts->num_rows() ? conformer.inserts(change.inserts) : nullptr;
-  conformer.updates(change.updates);
-  if (conformer.grown_schema()) change.schema = conformer.grown_schema();
+  ChangeCoercer coercer(change.schema ? *change.schema : schema);
+  if (change.inserts) change.inserts = change.inserts->num_rows() ? coercer.inserts(change.inserts) : nullptr;
+  coercer.updates(change.updates);
+  if (coercer.grown_schema()) change.schema = coercer.grown_schema();
   return change;
 }
 
-Applied narrow(ChangeSet& change, const Snapshot& now) {
+Applied drop_noop_rows(ChangeSet& change, const Snapshot& now) {
   RowFinder finder(now);
   auto is_live = [&](RowId id) { return finder.locate(id) || std::ranges::binary_search(change.insert_ids, id); };
   for (Updates& updates : change.updates) keep_live_rows(updates, is_live);

@@ -41,13 +41,13 @@ void compare_views(const Snapshot& before, uint32_t old_index, const Snapshot& a
   }
 }
 
-/// Holds the live rows of a segment that only one of the two snapshots has.
+/// The live rows of a segment that only one of the two snapshots has.
 struct Unshared {
   const SegmentView* view;
   RowIds ids;
 };
 
-/// Names rows that follow each other in both of two segments.
+/// A range of rows with the same ids in two segments.
 struct Run {
   int64_t old_start, new_start, length;
 };
@@ -70,7 +70,7 @@ std::vector<Run> common_runs(const RowIds& old_ids, const RowIds& new_ids) {
   return runs;
 }
 
-/// Halves a run until it has found the rows that differ.
+/// Bisects a range until it has found the rows that differ.
 void find_differences(const arrow::Array& old_values, const arrow::Array& new_values, Run run, const RowIds& old_ids,
                       RowIds& updated) {
   static const auto same_bits = arrow::EqualOptions::Defaults().nans_equal(true).signed_zeros_equal(false);
@@ -86,7 +86,7 @@ void compare_values(const Unshared& old_rows, const Unshared& new_rows, const Ta
   std::vector<Run> runs = common_runs(old_rows.ids, new_rows.ids);
   if (runs.empty()) return;
   CallContext context;
-  // Holding a chunk keeps its compressed group unpacked.
+  // Holding a chunk keeps its group decompressed.
   ChunkPtr unpacked[] = {old_rows.view->segment->chunk(kIdColumn), new_rows.view->segment->chunk(kIdColumn)};
   for (int column = 0; column < std::ssize(schema.columns); ++column) {
     ArrayPtr old_values = live_values(*old_rows.view, column, schema, context);

@@ -11,11 +11,11 @@
 namespace quorvane {
 namespace {
 
-/// Bounds the memory of noted changes, whose Arrow objects are far larger than their values.
-constexpr size_t kMostNoted = 256;
+/// Bounds the memory of pending changes, whose Arrow objects are far larger than their values.
+constexpr size_t kMostPending = 256;
 constexpr size_t kFewRows = 256;
 
-/// A transaction's rows may be older than a column or its dimension. They are laid over the snapshot on their own.
+/// A transaction's rows may predate a column or its dimension. Such a change is applied on its own.
 bool can_be_joined(const ChangeSet& change, const TableSchema& schema) {
   if (!change.inserts || change.insert_ids.size() > kFewRows || change.schema || change.names_rows()) return false;
   return std::ranges::equal(change.inserts->column_data(), schema.columns,
@@ -42,23 +42,23 @@ ChangeSet join_inserts(std::span<const ChangeSet> changes, const TableSchema& sc
 }  // namespace
 
 void LazySnapshot::add(ChangeSet change) {
-  if (noted_.size() >= kMostNoted) get();
+  if (pending_.size() >= kMostPending) get();
   schema_ = schema_after(schema_, change);
-  noted_.push_back(std::move(change));
+  pending_.push_back(std::move(change));
 }
 
 const SnapshotPtr& LazySnapshot::get() {
-  if (noted_.empty() && built_->epoch == epoch_) return built_;
+  if (pending_.empty() && built_->epoch == epoch_) return built_;
   auto next = std::make_shared<Snapshot>(*built_);
-  for (auto first = noted_.begin(); first != noted_.end();) {
+  for (auto first = pending_.begin(); first != pending_.end();) {
     auto joins = [&](const ChangeSet& change) { return can_be_joined(change, *next->schema); };
-    auto end = std::max(first + 1, std::find_if_not(first, noted_.end(), joins));
+    auto end = std::max(first + 1, std::find_if_not(first, pending_.end(), joins));
     end - first == 1 ? next->apply(*first) : next->apply(join_inserts({first, end}, *next->schema));
     first = end;
   }
   next->schema = schema_;
   next->epoch = epoch_;
-  noted_.clear();
+  pending_.clear();
   return built_ = std::move(next);
 }
 

@@ -1,6 +1,6 @@
-// A snapshot and the changes that came after it. Adding a change only notes it; whoever asks for the snapshot lays all
-// that were noted over it at once, which for many small inserts costs far less than a snapshot for each.
-// It has no lock of its own.
+// A snapshot plus the changes that came after it. Adding a change only queues it, and the next reader applies the whole
+// queue at once. For many small inserts that is far cheaper than building a snapshot for each. The class is not
+// thread-safe.
 #pragma once
 
 #include <vector>
@@ -11,14 +11,14 @@ namespace quorvane {
 
 class LazySnapshot {
  public:
-  /// Holds no table.
+  /// Represents a table that does not exist.
   LazySnapshot() = default;
   explicit LazySnapshot(SnapshotPtr start) : schema_(start->schema), epoch_(start->epoch), built_(std::move(start)) {}
 
   explicit operator bool() const { return built_ != nullptr; }
   const SchemaPtr& schema() const { return schema_; }
 
-  /// Takes a change that is conformed and has its ids.
+  /// The change must be coerced and have its ids.
   void add(ChangeSet);
   void set_epoch(uint64_t epoch) { epoch_ = epoch; }
 
@@ -29,7 +29,7 @@ class LazySnapshot {
   SchemaPtr schema_;
   uint64_t epoch_ = 0;
   SnapshotPtr built_;
-  std::vector<ChangeSet> noted_;
+  std::vector<ChangeSet> pending_;
 };
 
 }  // namespace quorvane

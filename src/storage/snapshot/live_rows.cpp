@@ -40,12 +40,12 @@ class LiveRows {
 
     TypePtr type = as_codes || (as_descriptors && chunk->blobs()) ? stored_type(column) : column.arrow_type();
     ArrayPtr stored = chunk->to_arrow(all(), type, form == Form::lossless);
-    const StagedCells* staged = view_.staged_cells(position);
-    if (!staged) return described(without_deleted(stored));
+    const ColumnPatch* patch = view_.column_patch(position);
+    if (!patch) return described(without_deleted(stored));
 
-    ArrayPtr fresh = as_codes ? staged->codes : chunk->blobs() ? described(staged->values) : staged->values;
+    ArrayPtr fresh = as_codes ? patch->codes : chunk->blobs() ? described(patch->values) : patch->values;
     ArrayPtr both[] = {stored, fresh};
-    return described(take_rows(*concatenate(type, both, context_), sources(staged->rows)));
+    return described(take_rows(*concatenate(type, both, context_), sources(patch->rows)));
   }
 
  private:
@@ -53,11 +53,11 @@ class LiveRows {
 
   ArrayPtr without_deleted(ArrayPtr values) const { return view_.deletion_bits ? take_rows(*values, live_) : values; }
 
-  /// Returns for each live row where its value is, if the staged values stand behind the stored ones.
-  std::vector<uint32_t> sources(const std::vector<uint32_t>& staged_rows) const {
+  /// Returns the position of each live row's value in the stored values followed by the patched ones.
+  std::vector<uint32_t> sources(const std::vector<uint32_t>& patched_rows) const {
     std::vector<uint32_t> sources(ids_->rows());
     std::iota(sources.begin(), sources.end(), 0);
-    for (uint32_t source = ids_->rows(); uint32_t row : staged_rows) sources[row] = source++;
+    for (uint32_t source = ids_->rows(); uint32_t row : patched_rows) sources[row] = source++;
     for (size_t i = 0; i < live_.size(); ++i) sources[i] = sources[live_[i]];
     sources.resize(live_.size());
     return sources;
@@ -66,7 +66,7 @@ class LiveRows {
   const SegmentView& view_;
   CallContext& context_;
   const BlobDestination* blobs_;
-  ChunkPtr ids_;  // Holding it keeps a compressed group unpacked.
+  ChunkPtr ids_;  // Holding it keeps the group decompressed.
   std::vector<uint32_t> live_;
 };
 

@@ -1,5 +1,5 @@
-// The live rows of segments, with their staged cells, in the form in which they go into another segment: nothing is
-// lost on the way, so quantized vectors stay codes.
+// Reads the live rows of segments, with their patches applied, for copying into another segment. The copy is lossless,
+// so quantized vectors stay codes.
 #pragma once
 
 #include <span>
@@ -14,7 +14,7 @@ namespace quorvane {
 
 class BlobStore;
 
-/// Says where blobs go that are to be copied as descriptors.
+/// Where large blobs are stored when rows are copied with blob descriptors instead of blob values.
 struct BlobDestination {
   const BlobStore& store;
   Sync sync;
@@ -24,7 +24,7 @@ struct BlobDestination {
 /// Blobs come as their values or, given a destination, as descriptors.
 BatchPtr live_rows(std::span<const SegmentView>, const TableSchema&, CallContext&, const BlobDestination* = nullptr);
 
-/// Does the same for the columns that a change makes of those of the views.
+/// The same, with the columns that a schema change derives from those of the views.
 BatchPtr live_rows(std::span<const SegmentView>, const SchemaChange&, CallContext&, const BlobDestination* = nullptr);
 
 /// Returns one column of the live rows of a view, in the type that it is read in.
@@ -32,7 +32,7 @@ ArrayPtr live_values(const SegmentView&, int column, const TableSchema&, CallCon
 
 RowIds live_ids(const SegmentView&);
 
-/// Returns the columns under the names that they have in the schema, as a change inserts them.
+/// Returns the columns as a batch with the schema's names, as `ChangeSet::inserts` needs it.
 BatchPtr rows_of_table(const TableSchema&, int64_t rows, std::vector<ArrayPtr> columns);
 
 /// Returns the batch that segments and table files are made of: the ids, then the columns.

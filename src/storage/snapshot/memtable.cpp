@@ -16,24 +16,24 @@ namespace {
 constexpr size_t kMostUnsealedRows = 2048;
 
 /// Tells whether a column with a new name is the old one in its place, rather than added after that was dropped.
-bool was_renamed(size_t position, const TableSchema& now, const TableSchema& old, FileNow file) {
+bool was_renamed(size_t position, const TableSchema& now, const TableSchema& old, FileSuccession file) {
   if (position >= old.columns.size() || now.column_index_by_name(old.columns[position].name)) return false;
   for (size_t later = position + 1; later < std::min(now.columns.size(), old.columns.size()); ++later)
     if (now.columns[later].name == old.columns[later].name) return true;  // An added one would stand behind it.
-  return file == FileNow::first;
+  return file == FileSuccession::first;
 }
 
-std::optional<int> origin_of(size_t position, const TableSchema& now, const TableSchema& old, FileNow file) {
+std::optional<int> origin_of(size_t position, const TableSchema& now, const TableSchema& old, FileSuccession file) {
   std::optional<size_t> origin = old.column_index_by_name(now.columns[position].name);
-  if (file == FileNow::same || (!origin && was_renamed(position, now, old, file))) origin = position;
-  bool fits =
+  if (file == FileSuccession::same || (!origin && was_renamed(position, now, old, file))) origin = position;
+  bool has_same_type =
       origin && *origin < old.columns.size() && same_column_type(old.columns[*origin].type, now.columns[position].type);
-  return fits ? origin : std::nullopt;
+  return has_same_type ? origin : std::nullopt;
 }
 
 }  // namespace
 
-bool Memtable::suit(const TableSchema& schema) {
+bool Memtable::accepts(const TableSchema& schema) {
   return !schema.has_constraints() && std::ranges::none_of(schema.columns, is_vector, &Column::type);
 }
 
@@ -47,7 +47,7 @@ void Memtable::add(RowId id, std::span<const Value> row) {
   for (const Value& cell : row) bytes_ += bytes_in(cell);
 }
 
-void Memtable::follow(const SchemaPtr& schema, FileNow file) {
+void Memtable::follow(const SchemaPtr& schema, FileSuccession file) {
   if (schema == sealed_.schema) return;
   SchemaChange change{{schema->columns}, {}};
   for (size_t i = 0; i < schema->columns.size(); ++i)

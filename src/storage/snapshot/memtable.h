@@ -1,4 +1,4 @@
-// Rows that this process has inserted and sees, but that are in no file yet. It has no lock of its own.
+// The memtable: rows that this process has inserted and can read, but that are in no file yet. It is not thread-safe.
 #pragma once
 
 #include <span>
@@ -10,14 +10,15 @@
 
 namespace quorvane {
 
-/// Says how the table file compares with the one before a change of columns. Dropping a column replaces the file;
-/// adding and renaming don't.
-enum class FileNow { same, first, replaced };
+/// How the table file compares with the one before a schema change. Dropping a column replaces the file; adding and
+/// renaming do not.
+enum class FileSuccession { same, first, replaced };
 
 class Memtable {
  public:
-  /// Tells whether the table's rows need no look at other rows, and no work that could fail later.
-  static bool suit(const TableSchema&);
+  /// Tells whether rows of this schema can wait in a memtable: they need no constraint check, and no conversion that
+  /// could fail at the flush.
+  static bool accepts(const TableSchema&);
 
   Memtable(SchemaPtr schema, uint64_t incarnation) : sealed_{.schema = std::move(schema), .incarnation = incarnation} {}
 
@@ -26,13 +27,13 @@ class Memtable {
   uint64_t incarnation() const { return sealed_.incarnation; }
   RowId first_id() const;
 
-  /// Takes one fitted value for each column.
+  /// The row must have one coerced value for each column.
   void add(RowId, std::span<const Value>);
 
-  /// Brings the rows to the columns that the table has after somebody changed them.
-  void follow(const SchemaPtr&, FileNow);
+  /// Adapts the rows to a schema that another writer has changed.
+  void follow(const SchemaPtr&, FileSuccession);
 
-  /// Returns the rows as a table of their own.
+  /// Converts the pending rows to segments, and returns all rows as a snapshot of their own.
   const Snapshot& sealed();
 
   /// Returns the changes that would insert them.
@@ -41,11 +42,11 @@ class Memtable {
  private:
   Snapshot sealed_;
   RowIds ids_;
-  std::vector<Value> cells_;  // Holds the rows that aren't sealed yet, one after the other.
+  std::vector<Value> cells_;  // The rows that are not in `sealed_` yet, in row-major order.
   uint64_t bytes_ = 0;
 };
 
-/// Returns rows that are in no file with other columns.
+/// Applies a schema change to a snapshot in memory.
 Snapshot with_columns(const Snapshot&, const SchemaChange&, CallContext&);
 
 }  // namespace quorvane

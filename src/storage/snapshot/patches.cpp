@@ -13,15 +13,15 @@
 namespace quorvane {
 namespace {
 
-using Layer = std::shared_ptr<const StagedCells>;
+using Layer = std::shared_ptr<const ColumnPatch>;
 
-/// Says which cell of the layers, counted through all of them, a row takes.
+/// The cell that a row takes, as a position in the concatenation of all layers.
 struct Pick {
   uint32_t row;
   uint32_t cell;
 };
 
-/// Lets later layers win.
+/// If several layers patch a row, the newest wins.
 std::vector<Pick> pick_cells(std::span<const Layer> layers) {
   std::vector<Pick> picks, layer_picks, merged;
   uint32_t end = 0;
@@ -37,15 +37,15 @@ std::vector<Pick> pick_cells(std::span<const Layer> layers) {
   return picks;
 }
 
-StagedCells merge(std::span<const Layer> layers) {
-  StagedCells merged;
+ColumnPatch merge(std::span<const Layer> layers) {
+  ColumnPatch merged;
   std::vector<uint32_t> cells;
   for (Pick pick : pick_cells(layers)) {
     merged.rows.push_back(pick.row);
     cells.push_back(pick.cell);
   }
   CallContext context;
-  for (ArrayPtr StagedCells::*form : {&StagedCells::values, &StagedCells::codes}) {
+  for (ArrayPtr ColumnPatch::*form : {&ColumnPatch::values, &ColumnPatch::codes}) {
     if (!(*layers[0].*form)) continue;
     std::vector<ArrayPtr> parts;
     for (const Layer& layer : layers) parts.push_back(*layer.*form);
@@ -58,7 +58,7 @@ StagedCells merge(std::span<const Layer> layers) {
 
 struct Patches::ColumnLayers {
   std::vector<Layer> layers;  // The newest comes last.
-  Lazy<StagedCells> merged;
+  Lazy<ColumnPatch> merged;
 
   uint64_t size() const {
     uint64_t cells = 0;
@@ -67,7 +67,7 @@ struct Patches::ColumnLayers {
   }
 };
 
-PatchesPtr Patches::add(const PatchesPtr& earlier, int column, StagedCells cells) {
+PatchesPtr Patches::add(const PatchesPtr& earlier, int column, ColumnPatch cells) {
   auto patches = earlier ? std::make_shared<Patches>(*earlier) : std::make_shared<Patches>();
   auto next = std::make_shared<ColumnLayers>();
   std::vector<Layer>& layers = next->layers;
@@ -77,11 +77,11 @@ PatchesPtr Patches::add(const PatchesPtr& earlier, int column, StagedCells cells
     layers = old.layers;
     patches->size_ -= old.size();
   }
-  layers.push_back(std::make_shared<const StagedCells>(std::move(cells)));
+  layers.push_back(std::make_shared<const ColumnPatch>(std::move(cells)));
 
   size_t count = blocks_to_merge(layers.size(), UINT64_MAX, [&](size_t i) { return layers[i]->rows.size(); });
   if (count > 1) {
-    Layer merged = std::make_shared<const StagedCells>(merge(std::span(layers).last(count)));
+    Layer merged = std::make_shared<const ColumnPatch>(merge(std::span(layers).last(count)));
     layers.resize(layers.size() - count + 1);
     layers.back() = std::move(merged);
   }
@@ -93,7 +93,7 @@ PatchesPtr Patches::add(const PatchesPtr& earlier, int column, StagedCells cells
 
 bool Patches::touches(int column) const { return static_cast<size_t>(column) < columns_.size() && columns_[column]; }
 
-const StagedCells* Patches::cells(int column) const {
+const ColumnPatch* Patches::cells(int column) const {
   if (!touches(column)) return nullptr;
   const auto& [layers, merged] = *columns_[column];
   return layers.size() == 1 ? layers[0].get() : &merged.get([&] { return merge(columns_[column]->layers); });

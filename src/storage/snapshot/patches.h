@@ -1,5 +1,6 @@
-// The staged cells of one segment: new values for rows that are stored with old ones. Patches never change; adding
-// cells gives new Patches that share all that came before, so it costs the cells added. Any thread may read them.
+// The patches of one segment: updated values that override the stored ones until compaction. This is a persistent data
+// structure: adding cells returns new Patches that share all earlier layers, so it costs only the cells added. Any
+// thread may read them.
 #pragma once
 
 #include <cstdint>
@@ -12,11 +13,11 @@
 
 namespace quorvane {
 
-/// Holds new values for some rows of one column. Some of the rows may have been deleted since.
-struct StagedCells {
-  std::vector<uint32_t> rows;  // They ascend and don't repeat.
-  ArrayPtr values;             // They have the column's plain Arrow type, one for each row.
-  ArrayPtr codes = nullptr;    // Holds the stored form of quantized vectors, which `values` shows decoded.
+/// New values for some rows of one column. Some of the rows may have been deleted since.
+struct ColumnPatch {
+  std::vector<uint32_t> rows;  // Strictly ascending.
+  ArrayPtr values;             // One for each row, in the column's plain Arrow type.
+  ArrayPtr codes = nullptr;    // For quantized vectors, the stored form that `values` shows decoded.
 };
 
 class Patches;
@@ -24,21 +25,22 @@ using PatchesPtr = std::shared_ptr<const Patches>;
 
 class Patches {
  public:
-  /// Returns `earlier`, which may be null, with the cells laid over it.
-  static PatchesPtr add(const PatchesPtr& earlier, int column, StagedCells);
+  /// Returns `earlier`, which may be null, with the cells as its newest layer.
+  static PatchesPtr add(const PatchesPtr& earlier, int column, ColumnPatch);
 
   bool touches(int column) const;
 
-  /// Returns all staged cells of a column, or null if it has none. The first call for a column may have to merge them.
-  const StagedCells* cells(int column) const;
+  /// Returns all patched cells of a column, or null if it has none. The first call for a column may have to merge
+  /// layers.
+  const ColumnPatch* cells(int column) const;
 
-  /// Returns one staged cell, and merges nothing.
+  /// Returns one patched cell, without merging layers.
   std::optional<Value> cell(int column, uint32_t row) const;
 
-  /// Returns the rows that may have other staged cells in `other`, which may be null, in any order.
+  /// Returns, in any order, the rows whose patches may differ in `other`, which may be null.
   std::vector<uint32_t> rows_not_shared_with(const Patches* other) const;
 
-  /// Counts the staged cells; one that was staged again may count twice.
+  /// Counts the patched cells. A cell that was patched twice may count twice.
   uint64_t size() const { return size_; }
 
  private:

@@ -1,5 +1,5 @@
-// Locates one id after the other. Neighbouring ids mostly lie in one segment that lacks none, and are found there by a
-// subtraction.
+// Locates many ids in a row. Neighbouring ids mostly lie in one segment whose ids have no gaps, where a subtraction
+// finds them.
 #pragma once
 
 #include <optional>
@@ -14,7 +14,7 @@ class RowFinder {
  public:
   explicit RowFinder(const Snapshot& table) : table_(table) {}
 
-  /// Answers as `Snapshot::locate` does.
+  /// Returns the same as `Snapshot::locate`.
   std::optional<RowPlace> locate(RowId id) {
     uint64_t row = number_of(id) - first_id_;
     if (row >= rows_ || (deleted_ && get_bit(deleted_, row))) [[unlikely]] {
@@ -39,7 +39,7 @@ class RowFinder {
   uint32_t segment_ = 0;
   const uint64_t* deleted_ = nullptr;
   uint64_t first_id_ = 0;
-  uint64_t rows_ = 0;  // Is 0 if the segment has gaps in its ids, or has them out of order.
+  uint64_t rows_ = 0;  // 0 if the segment's ids are not consecutive.
 };
 
 }  // namespace quorvane

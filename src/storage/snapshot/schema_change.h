@@ -1,4 +1,5 @@
-// Changes to a table's columns, as values: make one, amend its constraints if need be, hand it to a TableWriter.
+// Changes to a table's columns, as values. The caller makes one, adjusts its constraints if necessary, and passes it to
+// a TableWriter.
 #pragma once
 
 #include <optional>
@@ -13,11 +14,11 @@ namespace quorvane {
 
 struct SchemaChange {
   TableSchema schema;
-  /// Gives for each column of `schema` its position in the old one. A column without is new: quantized from its
-  /// source if the schema derives it, else NULL in all rows.
+  /// For each column of `schema`, its position in the old schema. A column without one is new: it is quantized from its
+  /// source if the schema derives it, and NULL in all rows otherwise.
   std::vector<std::optional<int>> origins;
 
-  /// Tells whether rows that were stored for `old` read rightly without being written again.
+  /// Tells whether rows stored with the schema `old` stay valid without being rewritten.
   bool keeps_rows_of(const TableSchema& old) const;
 };
 

@@ -1,5 +1,6 @@
-// Whatever grows in small steps and is shared between snapshots is a list of blocks that never change. Neighbours of
-// about one size merge, so the list stays short and each item is copied only a few times in its life.
+// The merge policy for data that grows in small steps and is shared between snapshots. Such data is a list of immutable
+// blocks, and neighbours of similar size are merged, as in a size-tiered LSM tree. The list therefore stays short, and
+// each item is copied only a logarithmic number of times.
 #pragma once
 
 #include <cstddef>
@@ -7,7 +8,7 @@
 
 namespace quorvane {
 
-/// Returns how many of the last blocks are to become one of at most `largest` items; 1 means that none merge.
+/// Returns how many trailing blocks to merge into one of at most `largest` items; 1 means that none are merged.
 template <class SizeOf>
 size_t blocks_to_merge(size_t blocks, uint64_t largest, SizeOf size_of) {
   constexpr size_t kFewest = 4;

@@ -60,7 +60,7 @@ void insert_rows(Snapshot& table, const ChangeSet& change, CallContext& context)
       columns[i] = quantize_vectors(columns[i], column, context);
   add_blocks(table, rows_with_ids(change.insert_ids, std::move(columns)), context);
 
-  // Appended rows stand in the order of their ids, although a transaction's may arrive late.
+  // Appended rows are kept in the order of their ids, although those of a transaction may arrive late.
   size_t first_later = first_new;
   while (first_later > table.stored_segments &&
          views[first_later - 1].segment->max_id() >= views[first_new].segment->min_id())
@@ -87,14 +87,14 @@ std::map<uint32_t, T> gather_by_segment(const Snapshot& table, const RowIds& ids
   return gathered;
 }
 
-/// Says which of the values of an update a row takes.
+/// Assigns the value at position `source` of an update to a row.
 struct Assignment {
   uint32_t row;
   uint32_t source;
 };
 
-/// Lets the last assignment to a row count.
-StagedCells stage(std::vector<Assignment> assignments, const ArrayPtr& values) {
+/// If a row is assigned twice, the last value wins.
+ColumnPatch make_patch(std::vector<Assignment> assignments, const ArrayPtr& values) {
   if (std::ranges::adjacent_find(assignments, std::greater_equal{}, &Assignment::row) != assignments.end()) {
     std::ranges::reverse(assignments);
     std::ranges::stable_sort(assignments, {}, &Assignment::row);
@@ -119,7 +119,7 @@ void update_rows(Snapshot& table, const Updates& updates, CallContext& context) 
   };
   for (auto& [segment, assignments] : gather_by_segment<std::vector<Assignment>>(table, updates.ids, assign)) {
     SegmentView& view = table.segments[segment];
-    StagedCells cells = stage(std::move(assignments), values);
+    ColumnPatch cells = make_patch(std::move(assignments), values);
     if (is_quantized(column.type)) {
       cells.codes = quantize_vectors(cells.values, column, context);
       cells.values = Chunk(cells.codes, column).to_arrow({0, cells.codes->length()}, column.arrow_type());
@@ -143,15 +143,16 @@ void delete_rows(Snapshot& table, const RowIds& ids) {
   }
 }
 
-/// Rebuilds the blocks in memory that are mostly dead or staged. For a table without files this is all the folding.
-void rebuild_worn_blocks(Snapshot& table, CallContext& context) {
+/// Rebuilds the in-memory blocks that are mostly deleted or patched. For a table without files this is the only
+/// compaction.
+void compact_blocks(Snapshot& table, CallContext& context) {
   std::vector<SegmentView>& views = table.segments;
   for (size_t i = views.size(); i-- > table.stored_segments;) {
     uint32_t rows = views[i].segment->rows();
-    uint64_t staged = views[i].patches ? views[i].patches->size() : 0;
+    uint64_t patch = views[i].patches ? views[i].patches->size() : 0;
     if (views[i].live_rows == 0) {
       views.erase(views.begin() + i);
-    } else if (views[i].live_rows < rows / 2 || staged > std::max(rows / 2, 256u)) {
+    } else if (views[i].live_rows < rows / 2 || patch > std::max(rows / 2, 256u)) {
       views[i] = {.segment = make_segment(live_rows({&views[i], 1}, *table.schema, context), table.schema),
                   .live_rows = views[i].live_rows};
     }
@@ -204,7 +205,7 @@ RowId Snapshot::highest_id() const {
 Value Snapshot::cell(RowPlace place, int column) const {
   const SegmentView& view = segments[place.segment];
   if (view.patches)
-    if (std::optional<Value> staged = view.patches->cell(column, place.row)) return *std::move(staged);
+    if (std::optional<Value> patch = view.patches->cell(column, place.row)) return *std::move(patch);
   return cell_of(*view.segment->chunk(column), place.row, schema->columns[column]);
 }
 
@@ -214,9 +215,9 @@ uint64_t Snapshot::count_nulls(int column) const {
     uint32_t rows = view.segment->rows();
     std::vector<uint64_t> nulls(words_for_bits(rows));
     view.segment->chunk(column)->read_nulls({0, rows}, nulls.data());
-    if (const StagedCells* staged = view.staged_cells(column))
-      for (size_t i = 0; i < staged->rows.size(); ++i)
-        (staged->values->IsNull(i) ? set_bit : clear_bit)(nulls.data(), staged->rows[i]);
+    if (const ColumnPatch* patch = view.column_patch(column))
+      for (size_t i = 0; i < patch->rows.size(); ++i)
+        (patch->values->IsNull(i) ? set_bit : clear_bit)(nulls.data(), patch->rows[i]);
     for (size_t i = 0; view.deleted() && i < nulls.size(); ++i) nulls[i] &= ~view.deleted()[i];
     count += count_bits(nulls.data(), rows);
   }
@@ -235,7 +236,7 @@ void Snapshot::apply(const ChangeSet& change) {
   if (!change.insert_ids.empty()) insert_rows(*this, change, context);
   for (const Updates& updates : change.updates) update_rows(*this, updates, context);
   delete_rows(*this, change.deletes);
-  if (change.names_rows()) rebuild_worn_blocks(*this, context);
+  if (change.names_rows()) compact_blocks(*this, context);
   recount();
 }
 

@@ -1,6 +1,6 @@
-// All that one statement sees of one table: a list of segments, each under its deletions and staged cells.
-// A snapshot never changes, needs no lock, and outlives whatever happens to its table; only blobs above 64 KiB go
-// with a table that is dropped.
+// One table as one statement sees it (snapshot isolation): a list of segments, each with its deletion bitmap and its
+// patches. A snapshot is immutable, needs no lock, and stays readable whatever happens to its table. The one exception
+// is blobs above 64 KiB, which disappear when the table is dropped.
 #pragma once
 
 #include <cstdint>
@@ -18,22 +18,22 @@ namespace quorvane {
 
 class Segment;
 
-/// Is a segment as one snapshot sees it. Segments are shared between snapshots; what is laid over them is not.
+/// A segment as one snapshot sees it. The segment is shared between snapshots; deletions and patches may differ.
 struct SegmentView {
   std::shared_ptr<const Segment> segment;
-  /// Has a bit for each row, set if the file or a later change deleted it. It is null while no row is deleted.
+  /// One bit for each row, set if the file or a later change deleted it. Null while no row is deleted.
   std::shared_ptr<const std::vector<uint64_t>> deletion_bits = nullptr;
-  PatchesPtr patches = nullptr;  // It is null while no cell is staged.
+  PatchesPtr patches = nullptr;  // Null while no cell is patched.
   uint32_t live_rows = 0;
   RowPosition first_position = {};
 
   const uint64_t* deleted() const { return deletion_bits ? deletion_bits->data() : nullptr; }
   bool is_deleted(uint32_t row) const { return deletion_bits && get_bit(deleted(), row); }
   bool is_patched(int column) const { return patches && patches->touches(column); }
-  const StagedCells* staged_cells(int column) const { return patches ? patches->cells(column) : nullptr; }
+  const ColumnPatch* column_patch(int column) const { return patches ? patches->cells(column) : nullptr; }
 };
 
-/// Names a row within one snapshot.
+/// The location of a row within one snapshot.
 struct RowPlace {
   uint32_t segment = 0;
   uint32_t row = 0;
@@ -46,14 +46,14 @@ using SnapshotPtr = std::shared_ptr<const Snapshot>;
 
 struct Snapshot {
   SchemaPtr schema;
-  /// Lists row groups in the order of the file's directory, then appended rows by id, then unsaved rows. That is the
-  /// order of rows without ORDER BY. Ids ascend within a segment; the ranges of segments may overlap. No segment is
-  /// without rows, but all its rows may be deleted.
+  /// Row groups in the order of the file's directory, then appended rows by id, then the memtable. That is the order of
+  /// rows without ORDER BY. Ids ascend within a segment, but the ranges of segments may overlap. Every segment has
+  /// rows, although all of them may be deleted.
   std::vector<SegmentView> segments = {};
-  size_t stored_segments = 0;  // So many of the segments are row groups.
+  size_t stored_segments = 0;  // The number of leading segments that are row groups.
   uint64_t live_rows = 0;
   uint64_t epoch = 0;
-  /// Differs between snapshots whose ids have nothing to do with each other: CREATE, DROP and TRUNCATE move it.
+  /// Row ids are comparable only between snapshots of one incarnation. CREATE, DROP and TRUNCATE start a new one.
   uint64_t incarnation = 0;
 
   /// Returns the highest id of any stored row, deleted or not; or 0.
@@ -62,34 +62,34 @@ struct Snapshot {
   /// Returns where the live row with this id is.
   std::optional<RowPlace> locate(RowId) const;
 
-  /// Returns one cell with its staged value, in the kind that `value_from_array` gives.
+  /// Returns one cell with its patch applied, in the kind that `value_from_array` gives.
   Value cell(RowPlace, int column) const;
 
   /// Counts the live rows that are NULL in the column.
   uint64_t count_nulls(int column) const;
 
-  /// Returns what the table would be after a change that is conformed and has its ids. It costs the change.
+  /// Returns the table after a change that is coerced and has its ids. The cost follows the change, not the table.
   SnapshotPtr with(const ChangeSet&) const;
 
-  /// Does the same in place, to a snapshot that isn't shared yet.
+  /// The same in place, for a snapshot that is not shared yet.
   void apply(const ChangeSet&);
 
-  /// Puts a segment behind the others, with the deletions that its file has for it.
+  /// Appends a segment, with the deletions that its file records for it.
   void add_segment(std::shared_ptr<const Segment>);
 
   /// Sets `live_rows` and the first positions after `segments` has changed.
   void recount();
 };
 
-/// Lists ascending ids.
+/// The difference between two snapshots. The ids in each list ascend.
 struct ChangedRows {
   RowIds inserted;
   RowIds updated;  // Some value of these rows differs.
   RowIds deleted;
 };
 
-/// Returns how two snapshots of one life differ. It looks only at segments that they don't see alike, and compares
-/// the columns that `before` has: a column added since changes no row.
+/// Returns how two snapshots of one incarnation differ. It reads only the segments whose views differ, and compares
+/// only the columns that `before` has: a column added since changes no row.
 ChangedRows changed_rows(const Snapshot& before, const Snapshot& after);
 
 }  // namespace quorvane

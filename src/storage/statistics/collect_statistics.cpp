@@ -40,8 +40,8 @@ std::string text_of(const Value& cell) {
   return text;
 }
 
-/// Describes a column in some of the rows.
-struct Findings {
+/// The statistics of a column over some of the rows.
+struct PartialStats {
   uint64_t values = 0;
   std::string lowest, highest;
   std::optional<double> lowest_number, highest_number;
@@ -60,8 +60,8 @@ struct Findings {
 };
 
 /// Samples the rows `first_sampled`, `first_sampled + step`, …
-Findings examine(const arrow::Array& values, uint64_t first_sampled, uint64_t step) {
-  Findings found;
+PartialStats examine(const arrow::Array& values, uint64_t first_sampled, uint64_t step) {
+  PartialStats found;
   uint64_t next_sampled = first_sampled;
   auto add = [&](uint64_t row, std::string_view text) {
     found.add_texts(text, text, 1);
@@ -83,23 +83,23 @@ Findings examine(const arrow::Array& values, uint64_t first_sampled, uint64_t st
   return found;
 }
 
-class ColumnSurvey {
+class ColumnAnalyzer {
  public:
-  ColumnSurvey(const Scan& scan, std::span<const Selection> pieces, int column)
+  ColumnAnalyzer(const Scan& scan, std::span<const Selection> morsels, int column)
       : scan_(scan),
-        pieces_(pieces),
+        morsels_(morsels),
         column_(column),
         rows_(scan.snapshot().live_rows),
         step_(std::max<uint64_t>(rows_ / kSampledRows, 1)) {}
 
   ColumnStats run() const {
     std::vector<uint64_t> starts{0};
-    for (const Selection& piece : pieces_) starts.push_back(starts.back() + piece.count);
-    std::vector<Findings> parts = map_ordered(scan_.context(), pieces_.size(), [&](size_t i) {
+    for (const Selection& morsel : morsels_) starts.push_back(starts.back() + morsel.count);
+    std::vector<PartialStats> parts = map_ordered(scan_.context(), morsels_.size(), [&](size_t i) {
       return examine(*values(i), (step_ - starts[i] % step_) % step_, step_);
     });
-    Findings all;
-    for (const Findings& part : parts) {
+    PartialStats all;
+    for (const PartialStats& part : parts) {
       if (part.values > 0) all.add_texts(part.lowest, part.highest, part.values);
       if (part.lowest_number) all.add_numbers(*part.lowest_number, *part.highest_number);
     }
@@ -110,11 +110,13 @@ class ColumnSurvey {
   }
 
  private:
-  ArrayPtr values(size_t piece) const { return scan_.reader(pieces_[piece]).values(column_, pieces_[piece].rows()); }
+  ArrayPtr values(size_t morsel) const {
+    return scan_.reader(morsels_[morsel]).values(column_, morsels_[morsel].rows());
+  }
 
-  void count_sample(std::span<const Findings> parts, ColumnStats& stats) const {
+  void count_sample(std::span<const PartialStats> parts, ColumnStats& stats) const {
     std::unordered_map<std::string_view, uint64_t> counts(std::min(rows_, kSampledRows));
-    for (const Findings& part : parts)
+    for (const PartialStats& part : parts)
       for (const std::string& text : part.sample) counts[text] += step_;
     double scaled =
         static_cast<double>(rows_) * static_cast<double>(counts.size()) / static_cast<double>(divide_up(rows_, step_));
@@ -128,25 +130,25 @@ class ColumnSurvey {
 
   std::vector<HistogramBucket> histogram(double lowest, double highest) const {
     double width = (highest - lowest) / kBuckets;
-    auto counts = map_ordered(scan_.context(), pieces_.size(), [&](size_t i) {
-      std::array<uint64_t, kBuckets> in_piece{};
+    auto counts = map_ordered(scan_.context(), morsels_.size(), [&](size_t i) {
+      std::array<uint64_t, kBuckets> in_morsel{};
       for_each_number(*values(i), [&](int64_t, auto number) {
-        ++in_piece[std::min<uint64_t>(saturate<uint32_t>((static_cast<double>(number) - lowest) / width),
-                                      kBuckets - 1)];
+        ++in_morsel[std::min<uint64_t>(saturate<uint32_t>((static_cast<double>(number) - lowest) / width),
+                                       kBuckets - 1)];
       });
-      return in_piece;
+      return in_morsel;
     });
     std::vector<HistogramBucket> buckets;
     for (size_t i = 0; i < kBuckets; ++i) {
       double number = static_cast<double>(i);
       buckets.push_back({lowest + number * width, i + 1 == kBuckets ? highest : lowest + (number + 1) * width, 0});
-      for (const auto& in_piece : counts) buckets.back().count += in_piece[i];
+      for (const auto& in_morsel : counts) buckets.back().count += in_morsel[i];
     }
     return buckets;
   }
 
   const Scan& scan_;
-  std::span<const Selection> pieces_;
+  std::span<const Selection> morsels_;
   int column_;
   uint64_t rows_;
   uint64_t step_;
@@ -156,10 +158,10 @@ class ColumnSurvey {
 
 TableStats collect_table_stats(const Snapshot& snapshot, CallContext& context) {
   Scan scan(snapshot, {}, {}, context);
-  std::vector<Selection> pieces = find_rows(scan);
+  std::vector<Selection> morsels = find_rows(scan);
   std::vector<int> columns = all_columns(*snapshot.schema);
   auto found =
-      map_ordered(context, columns.size(), [&](size_t i) { return ColumnSurvey(scan, pieces, columns[i]).run(); });
+      map_ordered(context, columns.size(), [&](size_t i) { return ColumnAnalyzer(scan, morsels, columns[i]).run(); });
   ArrowSchemaPtr fields = schema_of_columns(*snapshot.schema, columns);
   TableStats stats;
   stats.row_count = snapshot.live_rows;

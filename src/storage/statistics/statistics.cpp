@@ -7,11 +7,11 @@
 namespace quorvane {
 namespace {
 
-struct KnownStats {
-  std::mutex mutex;
+struct CachedStats {
+  std::mutex mutex;  // Guards the members below.
   std::shared_ptr<const TableStats> stats;
   uint64_t epoch = 0;
-  std::optional<FileStamp> file;  // Is the state of the file that holds them.
+  std::optional<FileStamp> file;  // The stamp of the file that they were read from or written to.
 };
 
 Path stats_path(const Table& table) { return table.path().native() + ".cbo_stats"; }
@@ -27,7 +27,7 @@ uint64_t table_data_size(const Table& table) {
   return size;
 }
 
-bool still_hold(const TableStats& stats, const Table& table) {
+bool is_up_to_date(const TableStats& stats, const Table& table) {
   for (std::string_view suffix : {"", ".delta", ".deltastore", ".wal"})
     if (auto stamp = stamp_of(table, suffix);
         stamp && std::cmp_greater(stamp->modified_nanoseconds / 1'000'000, stats.collected_at))
@@ -46,9 +46,9 @@ void store_table_stats(Table& table, const Snapshot& snapshot, TableStats stats)
   try {
     if (!table.database()->in_memory()) replace_file(stats_path(table), serialize_table_stats(stats), Sync::no);
   } catch (const Error&) {
-    // This process has them all the same.
+    // The statistics stay cached in this process.
   }
-  auto known = table.attachments().get<KnownStats>();
+  auto known = table.attachments().get<CachedStats>();
   std::lock_guard guard(known->mutex);
   known->stats = std::make_shared<const TableStats>(std::move(stats));
   known->epoch = epoch;
@@ -56,7 +56,7 @@ void store_table_stats(Table& table, const Snapshot& snapshot, TableStats stats)
 }
 
 std::shared_ptr<const TableStats> load_table_stats(Table& table) try {
-  auto known = table.attachments().get<KnownStats>();
+  auto known = table.attachments().get<CachedStats>();
   std::lock_guard guard(known->mutex);
   if (auto file = stamp_of(table, ".cbo_stats"); file != known->file) {
     known->epoch = table.local_epoch();
@@ -64,8 +64,8 @@ std::shared_ptr<const TableStats> load_table_stats(Table& table) try {
     known->stats = stats ? std::make_shared<const TableStats>(std::move(*stats)) : nullptr;
     known->file = file;
   }
-  // The epoch tells of a change that came too soon for the coarse times of files.
-  bool hold = known->stats && known->epoch == table.local_epoch() && still_hold(*known->stats, table);
+  // The epoch reveals changes that the coarse modification times of files miss.
+  bool hold = known->stats && known->epoch == table.local_epoch() && is_up_to_date(*known->stats, table);
   return hold ? known->stats : nullptr;
 } catch (const Error&) {
   return nullptr;

@@ -1,5 +1,5 @@
-// What ANALYZE found about a table. It holds until the table changes, and is only ever a help: statistics that cannot
-// be written or read are no error.
+// The table statistics that ANALYZE collects. They are valid until the table changes, and are only advisory: failing to
+// write or read them is no error.
 #pragma once
 
 #include <memory>
@@ -9,8 +9,8 @@
 
 namespace quorvane {
 
-/// Reads every row of the snapshot and describes every column, `_id` included. It holds a segment's column for each
-/// lane and the samples: distinct and common values are counted in every row up to 200,000 rows, and in fewer above.
+/// Scans the snapshot and describes every column, `_id` included. It holds one segment's column for each worker, and
+/// the samples: distinct and common values are counted exactly up to 200,000 rows, and estimated from a sample above.
 TableStats collect_table_stats(const Snapshot&, CallContext&);
 
 /// Stamps statistics with the time and the size of the table, and keeps them unless `snapshot` is outdated already.

@@ -24,9 +24,9 @@ struct HistogramBucket {
 };
 
 struct ColumnStats {
-  uint64_t ndv = 0;  // Counts the distinct values, or estimates them from a sample.
+  uint64_t ndv = 0;  // The number of distinct values, exact or estimated from a sample.
   uint64_t null_count = 0;
-  std::string min_value, max_value;  // Compares the texts of the values, so 10 comes before 9.
+  std::string min_value, max_value;  // Compared as text, so 10 comes before 9.
   std::optional<double> min_numeric, max_numeric;
   std::vector<HistogramBucket> histogram;
   std::vector<std::pair<std::string, uint64_t>> most_common;
@@ -35,8 +35,8 @@ struct ColumnStats {
 struct TableStats {
   uint64_t row_count = 0;
   std::map<std::string, ColumnStats> columns;
-  uint64_t collected_at = 0;  // Counts milliseconds since 1970.
-  uint64_t data_size = 0;     // Is 0 if the size says nothing.
+  uint64_t collected_at = 0;  // Milliseconds since 1970.
+  uint64_t data_size = 0;     // 0 if unknown.
 };
 
 std::string serialize_table_stats(const TableStats&);

@@ -1,4 +1,4 @@
-// The place where higher layers keep what they know about a table or a database: one object of each type.
+// State that higher layers attach to a table or a database, keyed by its C++ type: one object of each type.
 #pragma once
 
 #include <map>
@@ -10,7 +10,7 @@ namespace quorvane {
 
 class Attachments {
  public:
-  /// Returns the one T, made at the first call. Any thread may ask, so a T guards itself.
+  /// Returns the attached T, which the first call constructs. Any thread may call this, so a T must be thread-safe.
   template <class T>
   std::shared_ptr<T> get() {
     std::lock_guard guard(mutex_);
@@ -27,7 +27,7 @@ class Attachments {
   void reset_after_fork() { std::construct_at(&mutex_); }
 
  private:
-  std::mutex mutex_;
+  std::mutex mutex_;  // Guards `objects_`.
   std::map<std::type_index, std::shared_ptr<void>> objects_;
 };
 

@@ -12,7 +12,7 @@
 namespace quorvane {
 namespace {
 
-Path one_spelling_of(const Path& directory) {
+Path canonical_directory(const Path& directory) {
   std::error_code error;
   Path path = directory.lexically_normal();
   if (!is_in_memory_path(directory)) {
@@ -29,7 +29,7 @@ std::string key_of(const Path& directory, std::string_view name, std::string_vie
   return std::move(key.append(directory.native()).append("/").append(stem).append("/").append(name));
 }
 
-void require_storable(const TableSchema& schema) {
+void require_distinct_column_names(const TableSchema& schema) {
   TableSchema so_far;
   for (const Column& column : schema.columns) {
     require_free_name(so_far, column.name);
@@ -42,7 +42,7 @@ void require_storable(const TableSchema& schema) {
 bool is_in_memory_path(const Path& path) { return path.native().starts_with("quorvane_memory:"); }
 
 DatabasePtr Database::open(const Path& directory) {
-  Path path = one_spelling_of(directory);
+  Path path = canonical_directory(directory);
   return TableCache::instance().database(path, [&] { return DatabasePtr(new Database(path)); });
 }
 
@@ -98,26 +98,26 @@ TablePtr Database::find_table(std::string_view name) {
   return open_table(name, stem);
 }
 
-TablePtr Database::open_or_found(std::string_view name) {
+TablePtr Database::cached_or_find_table(std::string_view name) {
   TablePtr open = TableCache::instance().find(key_of(directory_, name, stem_of(name)));
   return open ? open : find_table(name);
 }
 
 TablePtr Database::table(std::string_view name) {
-  TablePtr table = open_or_found(name);
+  TablePtr table = cached_or_find_table(name);
   if (!table) throw table_does_not_exist(name);
   return table;
 }
 
 SnapshotPtr Database::find_snapshot(std::string_view name) {
-  TablePtr table = open_or_found(name);
+  TablePtr table = cached_or_find_table(name);
   return table ? table->state().find_snapshot() : nullptr;
 }
 
 TablePtr Database::create_table(std::string_view name, TableSchema schema, CallContext& context,
                                 const std::function<void(TableWriter&)>& fill) {
   std::string stem = stem_of(name);
-  require_storable(schema);
+  require_distinct_column_names(schema);
   if (!in_memory_ && !file_stamp(directory_)) make_directories(directory_);
   TablePtr table = open_table(name, stem);
   OnDemandStorage& state = table->state();
@@ -173,9 +173,9 @@ void Database::close(CallContext& context) {
     try {
       if (in_memory_) {
         table->database()->drop_table(table->name(), context);
-      } else if ((table->state().has_unsaved_rows() || IndexManager(*table).is_stale()) &&
+      } else if ((table->state().has_memtable_rows() || IndexManager(*table).is_stale()) &&
                  table->database()->find_table(table->name())) {
-        if (table->state().has_unsaved_rows()) TableWriter(table, context, Locking::alone).publish();
+        if (table->state().has_memtable_rows()) TableWriter(table, context, Locking::alone).publish();
         IndexManager(*table).write_checkpoints(context);
       }
     } catch (const Error&) {
@@ -194,7 +194,10 @@ void Database::under_catalog_lock(CallContext& context, FunctionRef<void()> chan
 
 void Database::reset_after_fork() {
   catalog_->reset_after_fork();
-  in_memory_ ? attachments_.reset_after_fork() : void(std::construct_at(&attachments_));
+  if (in_memory_)
+    attachments_.reset_after_fork();
+  else
+    std::construct_at(&attachments_);
 }
 
 }  // namespace quorvane

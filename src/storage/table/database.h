@@ -30,7 +30,8 @@ bool is_in_memory_path(const Path&);
 
 class Database : public std::enable_shared_from_this<Database> {
  public:
-  /// Touches no file: the directory is made with the first table. Relative and linked paths meet one object.
+  /// Opens a database without touching any file: the directory is created with the first table. Relative paths and
+  /// symbolic links to one directory give the same object.
   static DatabasePtr open(const Path& directory);
   ~Database();
 
@@ -41,21 +42,21 @@ class Database : public std::enable_shared_from_this<Database> {
   /// but one plain folder name is refused as invalid input.
   DatabasePtr named(std::string_view name);
 
-  /// Returns the names in the order of their bytes.
+  /// Returns the table names in byte order.
   std::vector<std::string> table_names();
 
-  /// Returns a number that moves whenever a table is created or dropped, by whichever process.
+  /// Returns a counter that changes whenever any process creates or drops a table.
   uint64_t generation();
 
   /// Returns null if there is no such table. Throws, as invalid input, if no table can have this name: an empty one,
   /// one with "/" or NUL or more than 128 bytes.
   TablePtr find_table(std::string_view name);
 
-  /// Returns a table quickly, without a look at its files if it is open already. If there is no such table, this call
-  /// or the first use of its result throws "Table '{}' does not exist".
+  /// Returns a table without checking its files if it is already open. If there is no such table, this call or the
+  /// first use of its result throws "Table '{}' does not exist".
   TablePtr table(std::string_view name);
 
-  /// Returns a snapshot of the table that `find_table` finds, with one look at its files instead of two; or null.
+  /// Returns a snapshot of the table that `find_table` finds, or null. It checks the files once instead of twice.
   std::shared_ptr<const Snapshot> find_snapshot(std::string_view name);
 
   /// Creates the table, or throws "Table '{}' already exists". What `fill` applies to its writer appears together with
@@ -69,11 +70,11 @@ class Database : public std::enable_shared_from_this<Database> {
   /// Drops every table, also those that only have a file.
   void drop_all_tables(CallContext&);
 
-  /// Saves the unsaved rows of this database and of those below it, then throws the first error, if any. Tables in
-  /// memory are dropped instead. The object stays usable.
+  /// Flushes the memtables of this database and of those below it, then throws the first error, if any. In-memory
+  /// tables are dropped instead. The object stays usable.
   void close(CallContext&);
 
-  /// Runs `change` while no other thread or process changes the list of tables. Take no table's lock inside.
+  /// Runs `change` while no other thread or process changes the list of tables. It must not take a table's lock.
   void under_catalog_lock(CallContext&, FunctionRef<void()> change);
 
   Attachments& attachments() { return attachments_; }
@@ -85,8 +86,8 @@ class Database : public std::enable_shared_from_this<Database> {
   explicit Database(Path directory);
 
   TablePtr open_table(std::string_view name, const std::string& stem);
-  /// Returns the table of this name that is open, although it may have been dropped, or else what `find_table` does.
-  TablePtr open_or_found(std::string_view name);
+  /// Returns the cached table of this name, even if it has been dropped since, or else the result of `find_table`.
+  TablePtr cached_or_find_table(std::string_view name);
   std::string stem_of(std::string_view name) const;
   Path file_of(const std::string& stem) const;
   /// Returns the name of the table that is, or would be, stored in this file.

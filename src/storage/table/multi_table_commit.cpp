@@ -12,18 +12,19 @@
 namespace quorvane {
 namespace {
 
-/// Runs steps that change the files of all tables.
+/// Runs `steps` with all the tables marked as being modified.
 void change_files_of(std::span<Table* const> tables, FunctionRef<void()> steps) {
   if (tables.empty()) return steps();
-  tables[0]->state().change_files([&] { change_files_of(tables.subspan(1), steps); });
+  tables[0]->state().modify_files([&] { change_files_of(tables.subspan(1), steps); });
 }
 
 }  // namespace
 
-/// Publishes what several writers hold as one transaction in their logs.
-class SpanningCommit {
+/// Commits the changes of several tables by two-phase commit over their write-ahead logs: every log is prepared, and
+/// the Commit record in the first log decides.
+class MultiTableCommit {
  public:
-  SpanningCommit(std::vector<TableChanges> all, CommitOutcome& outcome, CallContext& context)
+  MultiTableCommit(std::vector<TableChanges> all, CommitOutcome& outcome, CallContext& context)
       : outcome_(outcome), context_(context) {
     std::erase_if(all, [](const TableChanges& table) { return table.changes.empty(); });
     std::ranges::sort(all, is_locked_before, [](const TableChanges& table) -> Table& { return *table.table; });
@@ -62,7 +63,7 @@ class SpanningCommit {
       writer->create_empty_file();
       transaction_.tables = tables_as_seen_from(writer->table().path(), paths);
       writer->state_.files().prepare(transaction_, writer->draft_.changes, *writer->schema_);
-      // After a power cut the deciding log must not be further than the others.
+      // After a power failure the deciding log must not be ahead of the others.
       if (writer != on_disk_[0]) sync(*writer);
     }
     outcome_ = CommitOutcome::unknown;
@@ -71,7 +72,7 @@ class SpanningCommit {
     outcome_ = CommitOutcome::committed;
   }
 
-  /// The transaction is decided, so it is published whatever becomes of the other Commits.
+  /// The transaction is decided, so it is published even if writing the other Commit records fails.
   void publish() {
     std::exception_ptr failure;
     try {
@@ -99,7 +100,7 @@ class SpanningCommit {
 void commit_changes(uint64_t txn_id, std::vector<TableChanges> tables, CallContext& context) {
   CommitOutcome outcome = CommitOutcome::not_committed;
   try {
-    SpanningCommit(std::move(tables), outcome, context).run();
+    MultiTableCommit(std::move(tables), outcome, context).run();
   } catch (const Error& cause) {
     throw CommitError(txn_id, outcome, cause);
   }

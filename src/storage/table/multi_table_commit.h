@@ -1,4 +1,4 @@
-// One step that changes several tables.
+// Atomic commit of changes to several tables.
 #pragma once
 
 #include <cstdint>
@@ -10,14 +10,14 @@
 
 namespace quorvane {
 
-/// Holds changes that are conformed, checked and have their ids, in the order in which they take effect.
+/// The changes of one table, in the order in which they take effect. They are coerced and checked, and have their ids.
 struct TableChanges {
   TablePtr table;
   std::vector<ChangeSet> changes;
 };
 
-/// Publishes the changes of all tables in one step: whoever is killed whenever, all appear or none. The caller holds
-/// the TableLocks. No change may add a column. Every failure is a CommitError for `txn_id`.
+/// Publishes the changes of all tables atomically: after a crash at any point, either all of them are visible or none.
+/// The caller holds the TableLocks. No change may add a column. Every failure is a CommitError for `txn_id`.
 void commit_changes(uint64_t txn_id, std::vector<TableChanges>, CallContext&);
 
 }  // namespace quorvane

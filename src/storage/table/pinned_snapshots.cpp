@@ -10,62 +10,62 @@
 namespace quorvane {
 namespace {
 
-struct Keepers {
-  std::mutex mutex;  // Guards the set and what each of them keeps.
+struct Registry {
+  std::mutex mutex;  // Guards `all`, and the `pinned_` map of each of its members.
   std::set<PinnedSnapshots*> all;
   std::atomic<bool> any = false;
 };
 
-Keepers& keepers() {
-  static Keepers* keepers = [] {
-    after_fork([] { keepers = new Keepers; });
-    return new Keepers;
+Registry& registry() {
+  static Registry* registry = [] {
+    after_fork([] { registry = new Registry; });
+    return new Registry;
   }();
-  return *keepers;
+  return *registry;
 }
 
 }  // namespace
 
 PinnedSnapshots::PinnedSnapshots() {
-  std::lock_guard guard(keepers().mutex);
-  keepers().all.insert(this);
-  keepers().any = true;
+  std::lock_guard guard(registry().mutex);
+  registry().all.insert(this);
+  registry().any = true;
 }
 
 PinnedSnapshots::~PinnedSnapshots() {
-  std::lock_guard guard(keepers().mutex);
-  keepers().all.erase(this);
-  keepers().any = !keepers().all.empty();
+  std::lock_guard guard(registry().mutex);
+  registry().all.erase(this);
+  registry().any = !registry().all.empty();
 }
 
 SnapshotPtr PinnedSnapshots::snapshot(const TablePtr& table) {
   {
-    std::lock_guard guard(keepers().mutex);
-    if (auto found = kept_.find(table); found != kept_.end()) return found->second;
+    std::lock_guard guard(registry().mutex);
+    if (auto found = pinned_.find(table); found != pinned_.end()) return found->second;
   }
   SnapshotPtr newest = table->snapshot();
-  std::lock_guard guard(keepers().mutex);
-  return kept_.try_emplace(table, std::move(newest)).first->second;
+  std::lock_guard guard(registry().mutex);
+  return pinned_.try_emplace(table, std::move(newest)).first->second;
 }
 
-bool PinnedSnapshots::keeps(const TablePtr& table) const {
-  std::lock_guard guard(keepers().mutex);
-  return kept_.contains(table);
+bool PinnedSnapshots::is_pinned(const TablePtr& table) const {
+  std::lock_guard guard(registry().mutex);
+  return pinned_.contains(table);
 }
 
 void PinnedSnapshots::forget(const TablePtr& table) {
-  std::lock_guard guard(keepers().mutex);
-  kept_.erase(table);
+  std::lock_guard guard(registry().mutex);
+  pinned_.erase(table);
 }
 
 void PinnedSnapshots::hand_over(std::span<Table* const> tables) {
-  if (!keepers().any) return;
-  std::lock_guard guard(keepers().mutex);
+  if (!registry().any) return;
+  std::lock_guard guard(registry().mutex);
   for (Table* changing : tables) {
     TablePtr table = changing->shared_from_this();
-    for (PinnedSnapshots* keeper : keepers().all)
-      if (!keeper->kept_.contains(table))
-        if (SnapshotPtr before = table->state().visible()) keeper->kept_.emplace(table, std::move(before));
+    for (PinnedSnapshots* pins : registry().all)
+      if (!pins->pinned_.contains(table))
+        if (SnapshotPtr before = table->state().visible()) pins->pinned_.emplace(table, std::move(before));
   }
 }
 

@@ -1,4 +1,4 @@
-// What a transaction sees of the tables that it hasn't changed, and measures its conflicts against.
+// The snapshots that give a transaction snapshot isolation. It reads them and detects write conflicts against them.
 #pragma once
 
 #include <map>
@@ -8,27 +8,29 @@
 
 namespace quorvane {
 
-/// Keeps tables as they were when it was made: a writer of this process hands it the snapshot that it is about to
-/// replace. Changes of other processes show until the first `snapshot` of a table. In a forked child it gets nothing.
+/// Pins every table at the moment of construction, lazily: a writer of this process hands over the snapshot that it is
+/// about to replace. Changes by other processes stay visible until the first `snapshot` call for a table. In a forked
+/// child nothing is handed over.
 class PinnedSnapshots {
  public:
   PinnedSnapshots();
   PinnedSnapshots(const PinnedSnapshots&) = delete;
   ~PinnedSnapshots();
 
-  /// Returns the kept snapshot. If there is none, it keeps and returns the newest.
+  /// Returns the pinned snapshot. If there is none, it pins and returns the newest.
   SnapshotPtr snapshot(const TablePtr&);
 
-  bool keeps(const TablePtr&) const;
+  bool is_pinned(const TablePtr&) const;
 
-  /// Lets go of a table, so that the next `snapshot` gives the newest.
+  /// Unpins a table, so that the next `snapshot` returns the newest.
   void forget(const TablePtr&);
 
-  /// Is called by a writer, under the state mutexes of tables that are about to change in one step.
+  /// Pins the current snapshots of tables that are about to change together, for all open transactions. The calling
+  /// writer holds the state mutexes of these tables.
   static void hand_over(std::span<Table* const>);
 
  private:
-  std::map<TablePtr, SnapshotPtr> kept_;
+  std::map<TablePtr, SnapshotPtr> pinned_;  // Guarded by the mutex of the process-wide registry.
 };
 
 }  // namespace quorvane

@@ -11,8 +11,8 @@
 namespace quorvane {
 namespace {
 
-/// Waits only briefly. The caller may hold the lock of a table that it writes, so these locks may come out of order,
-/// and their holder may be waiting for that one.
+/// Waits only briefly, to avoid a deadlock: the caller may already hold the lock of a table that it writes, so these
+/// locks may be taken out of order.
 void try_to_lock(std::optional<TableLocks>& locks, std::span<const TablePtr> tables, const CallContext& context) {
   CallContext brief{.lock_deadline = Deadline::clock::now() + std::chrono::milliseconds(20),
                     .durability = context.durability};
@@ -36,37 +36,37 @@ const std::string& Table::name() const { return state_->name(); }
 const Path& Table::path() const { return state_->path(); }
 
 SnapshotPtr Table::snapshot() {
-  auto guard = state_->look(Look::at_table_file);
+  auto guard = state_->lock_state(Refresh::table_file);
   return state_->visible();
 }
 
 SchemaPtr Table::schema() {
-  auto guard = state_->look(Look::at_table_file);
+  auto guard = state_->lock_state(Refresh::table_file);
   return state_->schema();
 }
 
 bool Table::is_current(const Snapshot& snapshot) {
-  auto guard = state_->look(Look::at_all_files);
+  auto guard = state_->lock_state(Refresh::all_files);
   return state_->visible().get() == &snapshot;
 }
 
 BlockCodec Table::compression() {
-  auto guard = state_->look(Look::at_table_file);
+  auto guard = state_->lock_state(Refresh::table_file);
   return state_->codec();
 }
 
 uint64_t Table::epoch() {
-  auto guard = state_->look(Look::at_words);
+  auto guard = state_->lock_state(Refresh::epoch_only);
   return state_->epoch();
 }
 
 uint64_t Table::local_epoch() {
-  auto guard = state_->look(Look::at_table_file);
-  return state_->lock_file().made_distinct(state_->epoch()) + state_->unsaved_steps;
+  auto guard = state_->lock_state(Refresh::table_file);
+  return state_->lock_file().made_distinct(state_->epoch()) + state_->local_steps;
 }
 
 RowIds Table::take_ids(uint64_t count) {
-  auto guard = state_->look(Look::at_table_file);
+  auto guard = state_->lock_state(Refresh::table_file);
   RowId before = state_->take_ids(count);
   guard.unlock();
   return ids_after(before, count);
@@ -84,30 +84,31 @@ void Table::give_back_numbers(int64_t before, int64_t last) {
   state_->reserved_numbers().compare_exchange_strong(last, before);
 }
 
-std::optional<RowId> Table::insert_unsaved(const SchemaPtr& seen, std::span<const Value> row, CallContext& context) {
+std::optional<RowId> Table::insert_into_memtable(const SchemaPtr& seen, std::span<const Value> row,
+                                                 CallContext& context) {
   auto no_writers = state_->lock_in_process(context);
-  auto guard = state_->look(state_->has_unsaved_rows() ? Look::at_words : Look::at_table_file);
+  auto guard = state_->lock_state(state_->has_memtable_rows() ? Refresh::epoch_only : Refresh::table_file);
   if (state_->is_due_for_auto_flush()) {
     guard.unlock();
     TableWriter(shared_from_this(), context, Locking::alone).publish();
-    guard = state_->look(Look::at_words);
+    guard = state_->lock_state(Refresh::epoch_only);
   }
   PinnedSnapshots::hand_over(std::array{this});
-  std::optional<RowId> id = state_->add_unsaved(seen, row);
+  std::optional<RowId> id = state_->add_to_memtable(seen, row);
   if (!id || !state_->is_due_for_auto_flush()) return id;
   guard.unlock();
   try {
     TableWriter(shared_from_this(), context, Locking::alone).publish();
   } catch (const Error&) {
-    // The row is there, so this call has succeeded. The next one tries again and reports the error.
+    // The row is in the memtable, so this call has succeeded. The next call retries the flush and reports the error.
   }
   return id;
 }
 
 void Table::flush(CallContext& context) {
-  if (state_->has_unsaved_rows()) TableWriter(shared_from_this(), context, Locking::alone).publish();
+  if (state_->has_memtable_rows()) TableWriter(shared_from_this(), context, Locking::alone).publish();
   {
-    auto guard = state_->look(Look::at_words);
+    auto guard = state_->lock_state(Refresh::epoch_only);
     state_->changed_by_id = false;
   }
   if (!state_->in_memory()) state_->files().sync_all();
@@ -115,16 +116,16 @@ void Table::flush(CallContext& context) {
 }
 
 Unflushed Table::unflushed() {
-  auto guard = state_->look(Look::at_words);
+  auto guard = state_->lock_state(Refresh::epoch_only);
   return state_->unflushed();
 }
 
 void Table::set_auto_flush(AutoFlush limits) {
-  auto guard = state_->look(Look::at_words);
+  auto guard = state_->lock_state(Refresh::epoch_only);
   state_->auto_flush = limits;
 }
 
-std::vector<SnapshotPtr> snapshots_together(std::span<const TablePtr> tables, CallContext& context) {
+std::vector<SnapshotPtr> consistent_snapshots(std::span<const TablePtr> tables, CallContext& context) {
   constexpr int kTriesWithoutLocks = 8;
   for (int tries = 1;; ++tries) {
     context.check_cancelled();

@@ -1,5 +1,5 @@
-// One table as this process knows it. Any thread may use it. It stands for the name: after DROP it throws
-// "Table '{}' does not exist", and after CREATE it is the new table. Changes go through a TableWriter.
+// This process's handle to a table. It is thread-safe. The handle stands for the name: after DROP it throws "Table '{}'
+// does not exist", and after CREATE it is the new table. Changes go through a TableWriter.
 //
 // Writers only mark the table as changed; the next reader builds the snapshot, at the cost of the difference.
 #pragma once
@@ -18,16 +18,16 @@
 
 namespace quorvane {
 
-/// Says when unsaved rows are saved without being asked. 0 switches a limit off.
+/// The limits at which the memtable is flushed automatically. 0 switches a limit off.
 struct AutoFlush {
   uint64_t rows = 10'000;
   uint64_t bytes = 524'288'000;
 };
 
-/// Tells what of this process's work is not in the table's files for good.
+/// The changes of this process that are not yet durable in the table's files.
 struct Unflushed {
-  uint64_t unsaved_rows = 0;
-  uint64_t unsaved_bytes = 0;
+  uint64_t memtable_rows = 0;
+  uint64_t memtable_bytes = 0;
   bool changed_by_id = false;  // Rows were updated or deleted since the last `flush`.
 };
 
@@ -35,7 +35,7 @@ class OnDemandStorage;
 
 class Table : public std::enable_shared_from_this<Table> {
  public:
-  /// Is for the Database, which keeps one Table for each name.
+  /// Only the Database constructs tables; it keeps one Table for each name.
   Table(DatabasePtr, Catalog&, std::string name, const Path&);
   ~Table();
 
@@ -44,15 +44,15 @@ class Table : public std::enable_shared_from_this<Table> {
   /// Returns the path of the table file, which need not exist.
   const Path& path() const;
 
-  /// Returns the table as it is now, with the unsaved rows of this process. It waits for no writer, unless the files
-  /// changed under eight tries to read them.
+  /// Returns the newest snapshot, including this process's memtable. It waits for no writer, unless the files changed
+  /// during eight attempts to read them.
   SnapshotPtr snapshot();
 
   /// Returns the schema of `snapshot()` without building one.
   SchemaPtr schema();
 
-  /// Looks at the files once more and tells whether `snapshot` is still the newest. Snapshots of several tables show
-  /// one moment if, after all were taken, this holds for each.
+  /// Checks the files again and tells whether `snapshot` is still the newest. Snapshots of several tables are
+  /// consistent if, after all were taken, this holds for each.
   bool is_current(const Snapshot& snapshot);
 
   /// Returns how new row groups are compressed.
@@ -60,36 +60,36 @@ class Table : public std::enable_shared_from_this<Table> {
 
   /// Returns the number of changes that all processes have published.
   uint64_t epoch();
-  /// Returns a number that also moves with every unsaved row, and with changes that the shared epoch cannot show.
+  /// Returns a counter that also changes with every memtable row, and with changes that the shared epoch cannot show.
   uint64_t local_epoch();
 
-  /// Takes ids that nobody else gets in this life of the table. It needs no lock.
+  /// Allocates row ids that are unique within this incarnation of the table. It needs no lock.
   RowIds take_ids(uint64_t count);
-  /// Gives back the ids from `first` to `last` if nobody has taken any since, and tells whether it did.
+  /// Releases the ids from `first` to `last` if none were allocated since, and tells whether it did.
   bool give_back_ids(RowId first, RowId last, uint64_t incarnation);
 
   /// Returns the AUTOINCREMENT number up to which open transactions, of any process, have drawn numbers; or 0.
   int64_t reserved_numbers();
-  /// Needs the table's lock.
+  /// Reserves the AUTOINCREMENT numbers up to `last`. The caller holds the table's lock.
   void reserve_numbers(int64_t last);
-  /// Goes back to `before` if `last` is still the last number reserved.
+  /// Resets the reservation to `before` if `last` is still the last number reserved.
   void give_back_numbers(int64_t before, int64_t last);
 
-  /// Inserts one row, a fitted value for each column of `seen`, and leaves it unsaved: this process sees it at once,
-  /// others after the next writer, `flush`, `close` or auto-flush. Only the first makes a system call. It declines, and
-  /// the row must be written, if the schema is no longer `seen` or has constraints or vectors. The caller knows of
-  /// indexes.
-  std::optional<RowId> insert_unsaved(const SchemaPtr& seen, std::span<const Value> row, CallContext&);
+  /// Inserts one row into the memtable; `row` has a coerced value for each column of `seen`. This process sees the row
+  /// at once, others after the next writer, `flush`, `close` or auto-flush. Only the first insert makes a system call.
+  /// Returns nothing, and the caller must use a TableWriter, if the schema is no longer `seen` or has constraints or
+  /// vectors. The caller checks for unique indexes.
+  std::optional<RowId> insert_into_memtable(const SchemaPtr& seen, std::span<const Value> row, CallContext&);
 
-  /// Saves the unsaved rows, and puts every file written since the last flush on stable storage.
+  /// Flushes the memtable, and syncs every file written since the last flush.
   void flush(CallContext&);
   Unflushed unflushed();
   void set_auto_flush(AutoFlush);
 
-  /// Belongs to the open table: an idle one may be closed, and loses what is attached. One in memory is never closed.
+  /// Attachments live as long as the table is open. An idle table on disk may be closed; an in-memory table never is.
   Attachments& attachments() { return attachments_; }
 
-  /// Is for the writers of this folder.
+  /// The storage behind the table. Only the storage layer uses it.
   OnDemandStorage& state() { return *state_; }
 
  private:
@@ -98,10 +98,10 @@ class Table : public std::enable_shared_from_this<Table> {
   Attachments attachments_;
 };
 
-/// Returns snapshots that show one moment, so that none holds half a COMMIT.
-std::vector<SnapshotPtr> snapshots_together(std::span<const TablePtr>, CallContext&);
+/// Returns consistent snapshots of several tables: they show all of a COMMIT or none of it.
+std::vector<SnapshotPtr> consistent_snapshots(std::span<const TablePtr>, CallContext&);
 
-/// Counts the epoch steps that this process has made, in all tables.
+/// Counts how often this process has advanced the epoch of any table.
 uint64_t epoch_bump_generation();
 
 }  // namespace quorvane

@@ -8,14 +8,14 @@
 namespace quorvane {
 namespace {
 
-constexpr size_t kMostIdleTables = 64;
+constexpr size_t kMaxIdleTables = 64;
 
 bool is_under(const Path& inner, const Path& outer) { return std::ranges::mismatch(inner, outer).in2 == outer.end(); }
 
 }  // namespace
 
 TableCache& TableCache::instance() {
-  // It is never destroyed: other threads may still be at work while the process ends.
+  // The cache is never destroyed, because other threads may still use it while the process exits.
   static TableCache* tables = [] {
     after_fork([] { tables->reset_after_fork(); });
     return new TableCache;
@@ -43,13 +43,13 @@ TablePtr TableCache::find(const std::string& key) {
 TablePtr TableCache::find_or_open(const std::string& key, FunctionRef<TablePtr()> open) {
   std::lock_guard guard(mutex_);
   if (auto found = tables_.find(key); found != tables_.end()) return found->second.table;
-  if (tables_.size() >= kMostIdleTables) {
+  if (tables_.size() >= kMaxIdleTables) {
     std::vector<Entries::iterator> idle = idle_tables();
     std::ranges::sort(idle, std::greater{}, [](Entries::iterator entry) { return entry->second.last_use; });
-    for (size_t i = kMostIdleTables - 1; i < idle.size(); ++i) close(idle[i]);
+    for (size_t i = kMaxIdleTables - 1; i < idle.size(); ++i) close(idle[i]);
   }
   TablePtr table = open();
-  if (auto steps = unsaved_steps_.extract(key)) table->state().unsaved_steps = steps.mapped();
+  if (auto steps = memtable_steps_.extract(key)) table->state().local_steps = steps.mapped();
   tables_.emplace(key, Entry{table, ++clock_});
   return table;
 }
@@ -84,7 +84,7 @@ std::vector<TableCache::Entries::iterator> TableCache::idle_tables() {
 }
 
 void TableCache::close(Entries::iterator entry) {
-  if (uint64_t steps = entry->second.table->state().unsaved_steps) unsaved_steps_[entry->first] = steps;
+  if (uint64_t steps = entry->second.table->state().local_steps) memtable_steps_[entry->first] = steps;
   tables_.erase(entry);
 }
 
@@ -94,9 +94,12 @@ void TableCache::reset_after_fork() {
     if (DatabasePtr database = known.lock()) database->reset_after_fork();
   for (const auto& [key, entry] : tables_) {
     entry.table->state().reset_after_fork();
-    // What hangs on a table with files can be made anew, and may have been copied with a mutex held.
+    // The attachments of a table on disk can be rebuilt, and the fork may have copied them with a mutex held.
     Attachments& attachments = entry.table->attachments();
-    entry.table->state().in_memory() ? attachments.reset_after_fork() : void(std::construct_at(&attachments));
+    if (entry.table->state().in_memory())
+      attachments.reset_after_fork();
+    else
+      std::construct_at(&attachments);
   }
 }
 

@@ -1,4 +1,4 @@
-// The databases and tables that this process has open. Of the tables that nobody uses, the last 64 stay open.
+// The databases and tables that this process has open. Idle tables are evicted in LRU order; the last 64 stay open.
 #pragma once
 
 #include <map>
@@ -14,7 +14,7 @@ namespace quorvane {
 
 class TableCache {
  public:
-  /// Returns the one of this process.
+  /// Returns the process-wide cache.
   static TableCache& instance();
 
   DatabasePtr database(const Path& directory, FunctionRef<DatabasePtr()> open);
@@ -41,11 +41,12 @@ class TableCache {
   void close(Entries::iterator);
   void reset_after_fork();
 
-  std::mutex mutex_;
+  std::mutex mutex_;  // Guards all members below.
   std::map<std::string, std::weak_ptr<Database>> databases_;
   Entries tables_;
   uint64_t clock_ = 0;
-  std::unordered_map<std::string, uint64_t> unsaved_steps_;  // Keeps the local epochs of closed tables from going back.
+  std::unordered_map<std::string, uint64_t>
+      memtable_steps_;  // Keeps the local epochs of closed tables from going back.
 };
 
 }  // namespace quorvane

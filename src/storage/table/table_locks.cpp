@@ -13,7 +13,7 @@ TableLock::~TableLock() { table_.state().unlock(); }
 TableLocks::TableLocks(std::vector<TablePtr> tables, CallContext& context) : tables_(std::move(tables)) {
   std::ranges::sort(tables_, is_locked_before, [](const TablePtr& table) -> Table& { return *table; });
   for (const TablePtr& table : tables_) locks_.emplace_back(*table, context);
-  for (const TablePtr& table : tables_) table->state().prepare(context);
+  for (const TablePtr& table : tables_) table->state().begin_write(context);
 }
 
 bool is_locked_before(const Table& a, const Table& b) {

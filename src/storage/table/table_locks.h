@@ -1,4 +1,4 @@
-// Keeps all other writers, of this process and of others, away from some tables.
+// Exclusive write locks on tables, which hold against other threads and other processes.
 #pragma once
 
 #include <deque>
@@ -8,8 +8,8 @@
 
 namespace quorvane {
 
-/// Holds the lock of one table, which need not exist, taken within the work's deadline. Locks and writers that the same
-/// thread takes meanwhile on this table join it. It is released by the thread that made it.
+/// The write lock of one table, which need not exist, acquired within the context's deadline. It is reentrant: locks
+/// and writers that the same thread opens on this table share it. The thread that acquired it must release it.
 class TableLock {
  public:
   TableLock(Table&, CallContext&);
@@ -20,7 +20,7 @@ class TableLock {
   Table& table_;
 };
 
-/// Locks several tables in the order of their paths, and brings them up to date: what they show stays true meanwhile.
+/// Locks several tables in path order, which prevents deadlocks, and reloads them. They cannot change while it lives.
 class TableLocks {
  public:
   TableLocks(std::vector<TablePtr>, CallContext&);
@@ -30,7 +30,7 @@ class TableLocks {
   std::deque<TableLock> locks_;
 };
 
-/// Gives the order in which tables are locked.
+/// Defines the global lock order.
 bool is_locked_before(const Table&, const Table&);
 
 }  // namespace quorvane

@@ -17,10 +17,10 @@
 namespace quorvane {
 namespace {
 
-/// Bounds the inserted rows that a writer holds when it is given more.
-constexpr uint64_t kMostBytesHeld = 64 << 20;
+/// Above this many bytes of buffered inserts, a writer spills them to the table file before it accepts more.
+constexpr uint64_t kMaxBufferedBytes = 64 << 20;
 
-/// Stands for the life of a table that starts anew, until it is published.
+/// The incarnation of a truncated or new table until it is published.
 constexpr uint64_t kPendingIncarnation = UINT64_MAX;
 
 bool has_quantized_columns(const TableSchema& schema) {
@@ -31,25 +31,25 @@ bool has_quantized_columns(const TableSchema& schema) {
 
 TableWriter::TableWriter(TablePtr table, CallContext& context, Locking locking)
     : table_(std::move(table)), state_(table_->state()), context_(context), lock_(std::in_place, *table_, context) {
-  auto prepare = [&] {
-    state_.prepare(context_);
-    auto guard = state_.look(Look::at_words);
+  auto begin_write = [&] {
+    state_.begin_write(context_);
+    auto guard = state_.lock_state(Refresh::epoch_only);
     schema_ = state_.schema();
   };
-  prepare();
+  begin_write();
   if (locking == Locking::with_related) {
     if (std::vector<TablePtr> tables = related_tables(table_); tables.size() > 1) {
-      lock_.reset();  // Several tables are locked in their order.
+      lock_.reset();  // Several tables must be locked in the global lock order.
       related_.emplace(std::move(tables), context);
       lock_.emplace(*table_, context);
-      prepare();
+      begin_write();
     }
   }
-  for (ChangeSet& change : state_.unsaved_changes()) add(std::move(change));
+  for (ChangeSet& change : state_.memtable_changes()) add(std::move(change));
   if (draft_.changes.empty()) return;
-  draft_.saves_unsaved_rows = true;
+  draft_.flushes_memtable = true;
   publish_draft();
-  prepare();
+  begin_write();
 }
 
 TableWriter::TableWriter(TablePtr table, TableSchema schema, CallContext& context)
@@ -62,23 +62,24 @@ TableWriter::TableWriter(TablePtr table, TableSchema schema, CallContext& contex
 
 SnapshotPtr TableWriter::now() {
   if (!draft_.rows) draft_.rows = state_.saved();
-  if (draft_.laid == draft_.changes.size()) return draft_.rows;
+  if (draft_.applied == draft_.changes.size()) return draft_.rows;
   auto next = std::make_shared<Snapshot>(*draft_.rows);
-  for (const ChangeSet& change : std::span(draft_.changes).subspan(draft_.laid)) next->apply(change);
-  draft_.laid = draft_.changes.size();
+  for (const ChangeSet& change : std::span(draft_.changes).subspan(draft_.applied)) next->apply(change);
+  draft_.applied = draft_.changes.size();
   return draft_.rows = std::move(next);
 }
 
 Applied TableWriter::apply(ChangeSet change) {
-  if (draft_.bytes > kMostBytesHeld) write_groups_ahead();
-  if (change.inserts) change.inserts = completed(std::move(change.inserts));
+  if (draft_.bytes > kMaxBufferedBytes) write_groups_ahead();
+  if (change.inserts) change.inserts = with_generated_values(std::move(change.inserts));
   ArrowSchemaPtr given = change.inserts ? change.inserts->schema() : nullptr;
   change = coerce_change(std::move(change), *schema_);
-  Applied applied = change.names_rows() ? narrow(change, *now()) : Applied{};
+  Applied applied = change.names_rows() ? drop_noop_rows(change, *now()) : Applied{};
   bool adds_columns = change.schema && change.schema->columns.size() > schema_->columns.size();
   applied.changed = change.inserts || change.names_rows() || adds_columns;
   if (!applied.changed) return applied;
-  if (has_rules()) check_constraints(std::array{ChangedTable(table_, now(), change, std::move(given), context_)});
+  if (needs_constraint_check())
+    check_constraints(std::array{ChangedTable(table_, now(), change, std::move(given), context_)});
 
   if (change.inserts && change.insert_ids.empty()) {
     uint64_t rows = change.inserts->num_rows();
@@ -89,17 +90,17 @@ Applied TableWriter::apply(ChangeSet change) {
   return applied;
 }
 
-BatchPtr TableWriter::completed(BatchPtr rows) {
+BatchPtr TableWriter::with_generated_values(BatchPtr rows) {
   auto highest_taken = [&](int column) {
     int64_t highest = highest_number(*now(), column, context_);
     int64_t reserved = draft_.fresh_ids ? 0 : table_->reserved_numbers();
     return reserved == 0 ? highest : std::max(highest, reserved);
   };
-  return complete(std::move(rows), *schema_, highest_taken, context_.now).rows;
+  return fill_defaults(std::move(rows), *schema_, highest_taken, context_.now).rows;
 }
 
-/// Most tables have nothing to check, and inserting into them builds no snapshot.
-bool TableWriter::has_rules() {
+/// Most tables have no constraints to check, and inserting into them builds no snapshot.
+bool TableWriter::needs_constraint_check() {
   return related_ || schema_->has_constraints() ||
          std::ranges::count(IndexManager(*table_).definitions(*schema_), true, &IndexDefinition::unique);
 }
@@ -109,7 +110,7 @@ void TableWriter::add(ChangeSet change) {
   // A vector that cannot be quantized is found here, before anything is written.
   if (has_quantized_columns(*schema)) {
     draft_.rows = now()->with(change);
-    ++draft_.laid;
+    ++draft_.applied;
   }
   draft_.adds_columns |= schema->columns.size() > schema_->columns.size();
   draft_.names_rows |= change.names_rows();
@@ -124,22 +125,22 @@ void TableWriter::write_groups_ahead() {
   bool is_creating = !lock_;
   // Rows that replace a table go into a file of their own, all at once.
   if (state_.in_memory() || (draft_.fresh_ids && !is_creating)) return;
-  state_.change_files([&] {
+  state_.modify_files([&] {
     SnapshotPtr rows = now();
-    if (!draft_.ahead && !state_.file_state().image) {
-      draft_.ahead = state_.files().create({.schema = is_creating ? schema_ : state_.saved()->schema}, context_);
+    if (!draft_.spilled && !state_.file_state().image) {
+      draft_.spilled = state_.files().create({.schema = is_creating ? schema_ : state_.saved()->schema}, context_);
       if (!is_creating) state_.reload();
     }
-    draft_.ahead =
-        state_.files().write_groups_ahead(*rows, draft_.ahead ? draft_.ahead : state_.file_state().image, context_);
-    auto stored = std::make_shared<Snapshot>(snapshot_of(*draft_.ahead));
+    draft_.spilled =
+        state_.files().write_groups_ahead(*rows, draft_.spilled ? draft_.spilled : state_.file_state().image, context_);
+    auto stored = std::make_shared<Snapshot>(snapshot_of(*draft_.spilled));
     stored->schema = schema_;
     stored->incarnation = rows->incarnation;
     stored->epoch = rows->epoch;
     draft_.rows = std::move(stored);
   });
   draft_.changes.clear();
-  draft_.laid = draft_.bytes = 0;
+  draft_.applied = draft_.bytes = 0;
 }
 
 void TableWriter::truncate() {
@@ -163,8 +164,9 @@ bool TableWriter::set_compression(BlockCodec codec) {
 }
 
 void TableWriter::publish() {
-  bool has_news = !draft_.changes.empty() || draft_.ahead || draft_.fresh_ids || draft_.new_columns || draft_.codec;
-  if (has_news) publish_draft();
+  bool has_changes =
+      !draft_.changes.empty() || draft_.spilled || draft_.fresh_ids || draft_.new_columns || draft_.codec;
+  if (has_changes) publish_draft();
   lock_.reset();
   related_.reset();
   if (!state_.in_memory() && context_.durability != DurabilityLevel::fast) state_.files().sync(context_.durability);
@@ -172,18 +174,18 @@ void TableWriter::publish() {
 
 void TableWriter::publish_draft() {
   IndexManager(*table_).mark_stale(context_);
-  state_.change_files([&] {
+  state_.modify_files([&] {
     bool files_changed = !state_.in_memory() && write_files();
     SnapshotPtr rows;
     if (state_.in_memory() && draft_.new_columns)
       rows = std::make_shared<Snapshot>(with_columns(*now(), *draft_.new_columns, context_));
-    else if (!files_changed && (draft_.fresh_ids || draft_.laid > 0 || draft_.bytes > kLargestSmallChange))
+    else if (!files_changed && (draft_.fresh_ids || draft_.applied > 0 || draft_.bytes > kLargestSmallChange))
       rows = now();
 
     Table* table = table_.get();
     OnDemandStorage::publish({&table, 1}, [&] {
       if (draft_.fresh_ids) state_.note_new_incarnation(*draft_.fresh_ids);
-      if (draft_.saves_unsaved_rows) state_.note_unsaved_rows_saved();
+      if (draft_.flushes_memtable) state_.clear_memtable();
       if (draft_.codec) state_.codec_in_memory = *draft_.codec;
       state_.changed_by_id |= draft_.names_rows;
       files_changed ? state_.note_files_changed() : state_.note(std::move(draft_.changes), std::move(rows));
@@ -202,7 +204,7 @@ bool TableWriter::write_files() {
     files.write_codec(*draft_.codec, context_);
   } else if (draft_.fresh_ids && state_.file_state().image) {
     files.rewrite(*now(), keep_columns(*schema_), context_);
-  } else if (draft_.fresh_ids || draft_.ahead) {
+  } else if (draft_.fresh_ids || draft_.spilled) {
     write_groups();
   } else {
     return !draft_.changes.empty() && write_changes();
@@ -212,12 +214,12 @@ bool TableWriter::write_files() {
 
 bool TableWriter::write_changes() {
   const FileState& stored = state_.file_state();
-  WriteTarget route = draft_.adds_columns ? WriteTarget::groups
-                                          : choose_write_target(draft_.changes, *schema_, stored, context_.durability,
-                                                                [&] { return state_.saved(); });
-  if (route != WriteTarget::groups) {
+  WriteTarget target = draft_.adds_columns ? WriteTarget::groups
+                                           : choose_write_target(draft_.changes, *schema_, stored, context_.durability,
+                                                                 [&] { return state_.saved(); });
+  if (target != WriteTarget::groups) {
     create_empty_file();
-    state_.files().write_beside(route, draft_.changes, *schema_, context_);
+    state_.files().write_side_file(target, draft_.changes, *schema_, context_);
     return false;
   }
   write_groups();
@@ -225,8 +227,8 @@ bool TableWriter::write_changes() {
 }
 
 void TableWriter::write_groups() {
-  if (const ImagePtr& image = draft_.ahead ? draft_.ahead : state_.file_state().image)
-    state_.files().fold(*now(), image, context_);
+  if (const ImagePtr& image = draft_.spilled ? draft_.spilled : state_.file_state().image)
+    state_.files().compact(*now(), image, context_);
   else
     state_.files().create(*now(), context_);
 }
@@ -241,7 +243,7 @@ void TableWriter::write_columns() {
   Snapshot rows = with_columns(*now(), change, context_);
   if (change.schema.extends(*schema_)) return state_.files().write_schema(rows.schema, context_);
   // The side files know columns by their old names.
-  state_.files().fold(rows, state_.file_state().image, context_);
+  state_.files().compact(rows, state_.file_state().image, context_);
 }
 
 void TableWriter::create_empty_file() {
@@ -251,7 +253,7 @@ void TableWriter::create_empty_file() {
 }
 
 SnapshotPtr TableWriter::finish_creation() {
-  if (!state_.in_memory() && (draft_.ahead || !draft_.changes.empty())) write_groups();
+  if (!state_.in_memory() && (draft_.spilled || !draft_.changes.empty())) write_groups();
   return now();
 }
 

@@ -1,7 +1,7 @@
 // The one way to change a table: lock, apply any number of changes, publish them in one step.
 //
-// An error before that step leaves the table as it was, and so does a writer that ends without `publish`. The cost
-// follows the change, not the table. Errors of the kind invalid_input mean that a value doesn't fit.
+// An error before that step leaves the table as it was, and so does a writer that ends without `publish`. The cost is
+// proportional to the change, not to the table. Errors of the kind invalid_input mean that a value cannot be coerced.
 #pragma once
 
 #include <memory>
@@ -23,8 +23,8 @@ enum class Locking : bool { alone, with_related };
 
 class TableWriter {
  public:
-  /// Takes the table's lock, or joins the one that this thread holds, and saves the table's unsaved rows. Of two
-  /// writers on one table, only one may have applied changes at a time.
+  /// Takes the table's lock, or shares the one that this thread holds, and flushes the memtable. Of two writers on one
+  /// table, only one may have unpublished changes at a time.
   TableWriter(TablePtr, CallContext&, Locking = Locking::with_related);
 
   Table& table() const { return *table_; }
@@ -34,50 +34,50 @@ class TableWriter {
   /// Returns the schema of `now()` without building a snapshot.
   const SchemaPtr& schema() const { return schema_; }
 
-  /// Completes and conforms the change, leaves out what would change nothing, checks the rest, and gives ids to the
-  /// inserted rows. Many rows go to the end of the file at once, where nothing names them yet, so that memory stays
+  /// Fills in defaults, coerces the change, drops its no-op rows, checks constraints, and assigns ids to the inserted
+  /// rows. Large inserts are spilled to the end of the file, where no footer refers to them yet, so memory stays
   /// bounded.
   Applied apply(ChangeSet);
 
-  /// Removes all rows and keeps the schema. Ids start at 1 again. It comes before any `apply`.
+  /// Removes all rows and keeps the schema. Ids start at 1 again. It must precede any `apply`.
   void truncate();
 
-  /// Changes the columns. It is the only thing that this writer does.
+  /// Changes the columns. The writer must make no other change.
   void alter(SchemaChange);
 
-  /// Sets how new row groups are compressed, unless the table stores any row, and tells whether it did. It is the only
-  /// thing that this writer does.
+  /// Sets how new row groups are compressed, unless the table has rows, and tells whether it did. The writer must make
+  /// no other change.
   bool set_compression(BlockCodec);
 
-  /// Makes all that was applied visible in one step, moves the epoch, and ends the writer: the lock is released before
-  /// the last sync. If only that sync fails, the change is visible although the call throws.
+  /// Makes all applied changes visible atomically, advances the epoch, and ends the writer. The lock is released before
+  /// the final sync; if only that sync fails, the change is visible although the call throws.
   void publish();
 
  private:
   friend class Database;
-  friend class SpanningCommit;
+  friend class MultiTableCommit;
 
-  /// Is what the writer has been asked for and has not yet published.
+  /// The changes that were applied and are not yet published.
   struct Draft {
     std::vector<ChangeSet> changes;
-    SnapshotPtr rows;  // Shows the table with the first `laid` changes, once somebody has asked.
-    size_t laid = 0;
-    uint64_t bytes = 0;                       // Counts the inserted rows among the changes.
-    std::shared_ptr<const TableImage> ahead;  // Has the groups that were written ahead; `rows` then stands on it.
+    SnapshotPtr rows;  // The table after the first `applied` changes; built on demand.
+    size_t applied = 0;
+    uint64_t bytes = 0;                         // The size of the inserted rows among the changes.
+    std::shared_ptr<const TableImage> spilled;  // Includes the spilled row groups; `rows` is then based on it.
     bool adds_columns = false;
     bool names_rows = false;
-    bool saves_unsaved_rows = false;
-    /// Is set if the table starts anew, and counts the ids given since.
+    bool flushes_memtable = false;
+    /// Set if the table starts a new incarnation: the number of ids assigned since.
     std::optional<uint64_t> fresh_ids;
     std::optional<SchemaChange> new_columns;
     std::optional<BlockCodec> codec;
   };
 
-  /// Writes the first rows of a table that the Database is creating, and holds the lock of.
+  /// Writes the first rows of a table that the Database is creating. The Database holds the lock.
   TableWriter(TablePtr, TableSchema, CallContext&);
 
-  BatchPtr completed(BatchPtr rows);
-  bool has_rules();
+  BatchPtr with_generated_values(BatchPtr rows);
+  bool needs_constraint_check();
   void add(ChangeSet);
   void write_groups_ahead();
   void publish_draft();
@@ -93,13 +93,13 @@ class TableWriter {
   TablePtr table_;
   OnDemandStorage& state_;
   CallContext& context_;
-  std::optional<TableLocks> related_;  // It is empty if there are none.
+  std::optional<TableLocks> related_;  // Empty if no foreign key ties the table to another.
   std::optional<TableLock> lock_;
   SchemaPtr schema_;
   Draft draft_;
 };
 
-/// Makes a change from the table as it is under the lock.
+/// Computes a change from the table's snapshot, under the lock.
 using Plan = FunctionRef<ChangeSet(const Snapshot& now)>;
 
 /// Locks, plans, applies and publishes. All changes outside transactions come through here.

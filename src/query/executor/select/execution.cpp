@@ -40,27 +40,27 @@ BatchPtr run_bound_query(const BoundQuery& query, const Slots& slots, ExecutorCo
 
 Relation Execution::open(const BoundSelect& select, const Slots& wanted) {
   check_stack_room();
-  if (std::optional<Relation> rows = try_paths({select, *this})) return std::move(*rows);
-  return general_road(select, wanted);
+  if (std::optional<Relation> rows = try_fast_paths({select, *this})) return std::move(*rows);
+  return generic_pipeline(select, wanted);
 }
 
 void Execution::project(Relation& rows, const Slots& slots) {
-  if (!rows.has_all(slots)) provide(rows, slots, {});
+  if (!rows.has_all(slots)) compute_slots(rows, slots, {});
   rows.keep(slots);
 }
 
-/// Computes what is missing of the slots needed `now`, and drops all that neither they nor the later ones need.
-void Execution::provide(Relation& rows, const Slots& now, const Slots& later) {
-  auto at_hand = [&](Slot slot) { return rows.has(slot); };
-  Slots missing = run_.slots.reach(now, at_hand);
-  std::erase_if(missing, at_hand);
+/// Computes the missing slots of `now`, and drops every column that neither they nor the `later` slots need.
+void Execution::compute_slots(Relation& rows, const Slots& now, const Slots& later) {
+  auto is_available = [&](Slot slot) { return rows.has(slot); };
+  Slots missing = run_.slots.reach(now, is_available);
+  std::erase_if(missing, is_available);
   std::vector<Computation> computations = computations_of(std::move(missing));
 
-  Slots all = united(now, later);
-  rows.keep(needed(rows, all));
+  Slots all = slot_union(now, later);
+  rows.keep(required_columns(rows, all));
   if (computations.empty()) return;
   rows.extend(std::move(computations));
-  rows.keep(needed(rows, std::move(all)));
+  rows.keep(required_columns(rows, std::move(all)));
 }
 
 std::vector<Computation> Execution::computations_of(Slots slots) {
@@ -73,7 +73,7 @@ std::vector<Computation> Execution::computations_of(Slots slots) {
     if (!definition.subquery)
       computations.push_back(
           {{next, end}, evaluating({next, end}, table, run_.context), definition.expression->needs_all_rows()});
-    else if (std::holds_alternative<CorrelatedSubquery::Keyed>(definition.subquery->way))
+    else if (std::holds_alternative<CorrelatedSubquery::Keyed>(definition.subquery->strategy))
       computations.push_back(look_up(*next, *definition.subquery));
     else
       computations.push_back(repeat(*next, *definition.subquery));
@@ -90,30 +90,30 @@ void Execution::filter(Relation& rows, const Conditions& conditions, const Slots
   auto is_ready = [&](const BoundPtr& condition) {
     return !condition->needs_all_rows() && rows.has_all(columns_read(*condition));
   };
-  // Column tests come first wherever the rows are from, so that no answer hangs on whether a scan could take them.
+  // Column predicates always come first, so that no result depends on whether a scan could evaluate them.
   if (rest.size() > 1)
     std::ranges::stable_partition(rest, [&](const BoundPtr& test) { return is_ready(test) && test->as_filter(); });
 
-  // What a condition needs computed is computed only for the rows that those before it have left.
+  // The inputs of a condition are computed only for the rows that passed the conditions before it.
   for (auto next = rest.begin(); next != rest.end();) {
-    provide(rows, columns_read(**next), united(later, slots_read({next, rest.end()})));
+    compute_slots(rows, columns_read(**next), slot_union(later, slots_read({next, rest.end()})));
     auto end = std::find_if_not(next + 1, rest.end(), is_ready);
-    rows.filter(make_and({next, end}), needed(rows, united(later, slots_read({end, rest.end()}))));
+    rows.filter(make_and({next, end}), required_columns(rows, slot_union(later, slots_read({end, rest.end()}))));
     next = end;
   }
 }
 
-/// Returns the columns that the later slots are, or are made from.
-Slots Execution::needed(const Relation& rows, Slots later) const {
+/// Returns the columns that the later slots are, or are computed from.
+Slots Execution::required_columns(const Relation& rows, Slots later) const {
   Slots reached = run_.slots.reach(std::move(later), [&](Slot slot) { return rows.has(slot); });
   Slots kept = rows.slots();
   std::erase_if(kept, [&](Slot slot) { return !std::ranges::binary_search(reached, slot); });
   return kept;
 }
 
-/// Returns those of the candidates that the later slots are, or are made from.
-Slots Execution::reached(const Slots& candidates, const Slots& later) const {
-  Slots sorted = united(candidates, {});
+/// Returns those of the candidates that the later slots are, or are computed from.
+Slots Execution::required_slots(const Slots& candidates, const Slots& later) const {
+  Slots sorted = slot_union(candidates, {});
   auto is_candidate = [&](Slot slot) { return std::ranges::binary_search(sorted, slot); };
   Slots found = run_.slots.reach(later, is_candidate);
   std::erase_if(found, std::not_fn(is_candidate));

@@ -1,6 +1,6 @@
-// Runs a bound query: by the first path that fits, or by the general road.
+// Executes a bound query, by the first fast path that applies or else by the generic pipeline.
 //
-// Steps are handed the slots that are read `later`. From these follows what they carry along and what they need not
+// Each step is given the slots that are read `later`, which decide what it carries along and what it need not
 // compute at all. Everything here runs on the statement's thread; only the streams that it builds go to the pool.
 #pragma once
 
@@ -12,10 +12,10 @@ namespace quorvane {
 /// Runs a query and returns these slots, under the fields of the schema if one is given.
 BatchPtr run_bound_query(const BoundQuery&, const Slots&, ExecutorContext&, ArrowSchemaPtr = nullptr);
 
-/// Returns what a subquery that is used in this way has to say: the values of its first column, or whether it has rows.
-ArrayPtr subquery_answer(const BoundSelect&, SubqueryUse, const SlotTable&, ExecutorContext&);
+/// Runs a subquery and returns the values of its first column or, for EXISTS, whether it has rows.
+ArrayPtr run_subquery(const BoundSelect&, SubqueryUse, const SlotTable&, ExecutorContext&);
 
-/// Must outlive the relations that it returns.
+/// One execution of a query. It must outlive the relations that it returns.
 class Execution {
  public:
   Execution(const SlotTable& slots, ExecutorContext& context) : context_(context), run_{slots, context} {}
@@ -23,17 +23,17 @@ class Execution {
   ExecutorContext& context() const { return context_; }
   RunState& run_state() { return run_; }
 
-  /// Returns the rows of the SELECT. Those of the wanted slots that it lacks can be computed from it.
+  /// Returns the rows of the SELECT. Wanted slots that the relation lacks can be computed from it.
   Relation open(const BoundSelect&, const Slots& wanted);
 
-  /// Computes what is missing of the slots, and leaves just them, in their order.
+  /// Computes the missing slots, and keeps exactly these slots in this order.
   void project(Relation&, const Slots&);
 
  private:
-  // Queries nest through the functions that open them. The steps stay out of those, to keep their frames small.
+  // Nested queries recurse through the functions that open them. The steps are not inlined there, to save stack.
 
-  // general_road.cpp
-  Relation general_road(const BoundSelect&, const Slots& wanted);
+  // generic_pipeline.cpp
+  Relation generic_pipeline(const BoundSelect&, const Slots& wanted);
   void group(Relation&, const Slots& keys, const std::vector<BoundAggregate>&, const Slots& later);
   void add_windows(Relation&, const std::vector<BoundWindow>&, const Slots& later);
   void keep_distinct(Relation&, const Slots& keys, const Slots& later, uint64_t enough);
@@ -55,11 +55,11 @@ class Execution {
   Relation recurse(const Recursion&, const Slots& columns);
 
   // execution.cpp
-  void provide(Relation&, const Slots& now, const Slots& later);
+  void compute_slots(Relation&, const Slots& now, const Slots& later);
   std::vector<Computation> computations_of(Slots);
   void filter(Relation&, const Conditions&, const Slots& later);
-  Slots needed(const Relation&, Slots later) const;
-  Slots reached(const Slots& candidates, const Slots& later) const;
+  Slots required_columns(const Relation&, Slots later) const;
+  Slots required_slots(const Slots& candidates, const Slots& later) const;
 
   // subqueries.cpp
   Computation look_up(Slot, const CorrelatedSubquery&);

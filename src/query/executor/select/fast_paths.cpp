@@ -11,8 +11,8 @@ namespace {
 
 struct SelectPath {
   std::string_view stage;
-  bool (*fits)(const SelectCall&);
-  /// Is null if the general road answers under this name. It returns nothing to decline.
+  bool (*applies)(const SelectCall&);
+  /// Null if the generic pipeline runs under this name. A runner returns nothing to decline.
   std::optional<Relation> (*run)(const SelectCall&) = nullptr;
 };
 
@@ -54,12 +54,12 @@ constexpr SelectPath kPaths[] = {
 
 }  // namespace
 
-std::optional<Relation> try_paths(const SelectCall& call) {
+std::optional<Relation> try_fast_paths(const SelectCall& call) {
   ExecutorContext& context = call.execution.context();
   if (!context.use_fast_paths) return std::nullopt;
   for (const SelectPath& path : kPaths) {
-    // Whether a mere name fits matters only while stages are recorded.
-    if ((!path.run && !context.stage) || !path.fits(call)) continue;
+    // Whether a mere name applies matters only while stages are recorded.
+    if ((!path.run && !context.stage) || !path.applies(call)) continue;
     context.record_execution_stage(path.stage);
     if (!path.run) continue;
     if (auto rows = path.run(call)) return rows;

@@ -1,5 +1,5 @@
-// The ways to answer a SELECT, tried in order. A path has code of its own only where that beats the general road;
-// the others merely give the stage its name. Whichever answers, the rows are the same.
+// The fast paths for a SELECT, tried in order. A path has code of its own only where that beats the generic pipeline;
+// the others merely name the execution stage. The result is the same whichever path produces it.
 #pragma once
 
 #include <optional>
@@ -9,15 +9,16 @@
 
 namespace quorvane {
 
-/// Is recorded last, so that the name of a derived table or a subquery comes before it.
-inline constexpr std::string_view kGeneralStage = "generic_executor";
+/// This stage is recorded last, so that the stage of a derived table or a subquery takes precedence.
+inline constexpr std::string_view kGenericStage = "generic_executor";
 
 struct SelectCall {
   const BoundSelect& query;
   Execution& execution;
 };
 
-/// Records the stage of the first path that fits, and returns its rows unless it leaves them to the general road.
-std::optional<Relation> try_paths(const SelectCall&);
+/// Records the stage of the first path that applies, and returns its rows unless it leaves them to the generic
+/// pipeline.
+std::optional<Relation> try_fast_paths(const SelectCall&);
 
 }  // namespace quorvane

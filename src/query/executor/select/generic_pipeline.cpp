@@ -1,4 +1,4 @@
-// The steps of every SELECT, in their one order: FROM and WHERE, GROUP BY, HAVING, windows, DISTINCT, ORDER BY,
+// The generic pipeline, which can run any SELECT: FROM and WHERE, GROUP BY, HAVING, windows, DISTINCT, ORDER BY,
 // DISTINCT ON, OFFSET, LIMIT. Select items are computed as late as the steps allow.
 #include <arrow/array.h>
 #include <arrow/record_batch.h>
@@ -20,8 +20,8 @@ Slots slots_of(const std::vector<SortKey>& keys) {
   return slots;
 }
 
-/// Finds a minimum or maximum of a whole table as its top row, for which the zones leave few segments to read. Returns
-/// null where that doesn't apply, or a NaN has won.
+/// Finds a minimum or maximum of a whole table as its top row, for which zone maps leave few segments to read.
+/// Returns null where that doesn't apply, or a NaN has won.
 ArrayPtr extreme_by_zones(const Relation& table, Aggregate call, RunState& run) {
   const bool is_maximum = call.kind == AggregateKind::maximum;
   const Slot column = std::exchange(call.column, 0);
@@ -38,20 +38,20 @@ ArrayPtr extreme_by_zones(const Relation& table, Aggregate call, RunState& run) 
 
 }  // namespace
 
-Relation Execution::general_road(const BoundSelect& select, const Slots& wanted) {
-  for (const AnsweredSubquery& subquery : select.subqueries)
-    if (!subquery.answer->values)
-      subquery.answer->values = subquery_answer(*subquery.select, subquery.use, run_.slots, context_);
+Relation Execution::generic_pipeline(const BoundSelect& select, const Slots& wanted) {
+  for (const UncorrelatedSubquery& subquery : select.subqueries)
+    if (!subquery.result->values)
+      subquery.result->values = run_subquery(*subquery.select, subquery.use, run_.slots, context_);
 
-  // Reaching through aggregates and windows, these lead to all that the earlier steps must bring.
+  // Followed through aggregates and windows, these slots determine all that the earlier steps must provide.
   const Grouping* grouping = select.grouping ? &*select.grouping : nullptr;
-  const Slots after_sort = united(wanted, select.distinct_on);
-  const Slots after_distinct = united(after_sort, slots_of(select.order));
-  const Slots after_windows = united(united(after_distinct, select.distinct), slots_read(select.after_windows));
-  const Slots after_grouping = grouping ? united(after_windows, slots_read(grouping->having)) : after_windows;
+  const Slots after_sort = slot_union(wanted, select.distinct_on);
+  const Slots after_distinct = slot_union(after_sort, slots_of(select.order));
+  const Slots after_windows = slot_union(slot_union(after_distinct, select.distinct), slots_read(select.after_windows));
+  const Slots after_grouping = grouping ? slot_union(after_windows, slots_read(grouping->having)) : after_windows;
 
   if (grouping || !select.distinct.empty()) run_.batches = ScanBatches::whole_segments;
-  Relation rows = join_sources(select, grouping ? united(after_grouping, grouping->keys) : after_grouping);
+  Relation rows = join_sources(select, grouping ? slot_union(after_grouping, grouping->keys) : after_grouping);
   if (grouping) {
     group(rows, grouping->keys, grouping->aggregates, after_grouping);
     filter(rows, grouping->having, after_windows);
@@ -59,7 +59,7 @@ Relation Execution::general_road(const BoundSelect& select, const Slots& wanted)
   add_windows(rows, select.windows, after_windows);
   filter(rows, select.after_windows, after_windows);
 
-  // What looks at all rows, as GROUP_CONCAT does, can wait neither for LIMIT nor for the query around.
+  // An expression over all rows, such as GROUP_CONCAT, must be computed before LIMIT and before the outer query.
   const bool needs_all_rows = std::ranges::any_of(wanted, [&](Slot slot) {
     const BoundPtr& expression = run_.slots[slot].expression;
     return expression && expression->needs_all_rows();
@@ -75,10 +75,10 @@ Relation Execution::general_road(const BoundSelect& select, const Slots& wanted)
     sort(rows, {}, offset, limit, wanted);
   }
   if (needs_all_rows) {
-    provide(rows, wanted, {});
+    compute_slots(rows, wanted, {});
     rows.slice(select.offset, select.limit);
   }
-  context_.record_execution_stage(kGeneralStage);
+  context_.record_execution_stage(kGenericStage);
   return rows;
 }
 
@@ -86,7 +86,7 @@ void Execution::group(Relation& rows, const Slots& keys, const std::vector<Bound
                       const Slots& later) {
   Slots results;
   for (const BoundAggregate& aggregate : aggregates) results.push_back(aggregate.result);
-  results = reached(results, later);
+  results = required_slots(results, later);
 
   std::vector<Computation> extremes;
   for (const BoundAggregate& aggregate : aggregates) {
@@ -98,8 +98,8 @@ void Execution::group(Relation& rows, const Slots& keys, const std::vector<Bound
   }
 
   Slots inputs = keys;
-  for (Slot result : results) inputs = united(std::move(inputs), run_.slots[result].inputs);
-  provide(rows, inputs, {});
+  for (Slot result : results) inputs = slot_union(std::move(inputs), run_.slots[result].inputs);
+  compute_slots(rows, inputs, {});
 
   Slots columns = keys;
   std::vector<Aggregate> calls;
@@ -118,12 +118,12 @@ void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& wind
   if (windows.empty()) return;
   Slots results;
   for (const BoundWindow& window : windows) results.push_back(window.result);
-  results = reached(results, later);
+  results = required_slots(results, later);
   if (results.empty()) return;
 
   Slots inputs;
-  for (Slot result : results) inputs = united(std::move(inputs), run_.slots[result].inputs);
-  provide(rows, inputs, later);
+  for (Slot result : results) inputs = slot_union(std::move(inputs), run_.slots[result].inputs);
+  compute_slots(rows, inputs, later);
 
   Slots columns = rows.slots();
   std::vector<WindowCall> calls;
@@ -140,16 +140,16 @@ void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& wind
 
 void Execution::keep_distinct(Relation& rows, const Slots& keys, const Slots& later, uint64_t enough) {
   if (keys.empty()) return;
-  provide(rows, keys, later);
+  compute_slots(rows, keys, later);
   Stream distinct =
-      distinct_rows(rows.take_stream(), rows.positions(united(keys, {})), run_.charge, run_.context, enough);
+      distinct_rows(rows.take_stream(), rows.positions(slot_union(keys, {})), run_.charge, run_.context, enough);
   rows = Relation(run_, rows.slots(), std::move(distinct));
 }
 
 void Execution::sort(Relation& rows, const std::vector<SortKey>& keys, uint64_t offset, uint64_t limit,
                      const Slots& later) {
   if (keys.empty() && offset == 0 && limit == kNoLimit) return;
-  provide(rows, slots_of(keys), later);
+  compute_slots(rows, slots_of(keys), later);
   rows.sort(keys, offset, limit);
 }
 

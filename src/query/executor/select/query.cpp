@@ -7,20 +7,20 @@
 namespace quorvane {
 namespace {
 
-/// Is a query bound to tables that show one moment.
+/// A query that is bound to mutually consistent snapshots of its tables.
 class PreparedSelect {
  public:
   PreparedSelect(ExecutorContext& context, FunctionRef<SelectPtr(const BindContext&)> bind) : context_(context) {
     do {
       query_ = {};
-      BindContext surroundings{&memo_.emplace(context), &query_.slots};
-      for (const sql::Cte* cte : context.with) surroundings.with = enter_with(*cte, surroundings.with, context);
-      query_.select = bind(surroundings);
+      BindContext bind_context{&memo_.emplace(context), &query_.slots};
+      for (const sql::Cte* cte : context.with) bind_context.with = enter_with(*cte, bind_context.with, context);
+      query_.select = bind(bind_context);
     } while (!context.validate_snapshots());
   }
 
   ArrowSchemaPtr schema() const { return output_schema(*query_.select, query_.slots); }
-  BatchPtr answer() const { return run_bound_query(query_, query_.select->output_slots(), context_, schema()); }
+  BatchPtr run() const { return run_bound_query(query_, query_.select->output_slots(), context_, schema()); }
 
  private:
   ExecutorContext& context_;
@@ -28,18 +28,18 @@ class PreparedSelect {
   BoundQuery query_;
 };
 
-PreparedSelect question_of(const sql::SqlStatement& statement, ExecutorContext& context, ColumnsBy columns_by) {
+PreparedSelect prepare_select(const sql::SqlStatement& statement, ExecutorContext& context, ColumnsBy columns_by) {
   if (!is_query(statement)) throw Error{ErrorKind::invalid_input, "Subquery must be SELECT or set operation"};
-  return {context, [&](const BindContext& surroundings) { return bind_query(statement, surroundings, columns_by); }};
+  return {context, [&](const BindContext& bind_context) { return bind_query(statement, bind_context, columns_by); }};
 }
 
-BatchPtr answer(ExecutorContext& context, FunctionRef<void(SelectBinder&)> bind) {
-  auto bind_select = [&](const BindContext& surroundings) {
-    SelectBinder binder(surroundings);
+BatchPtr run(ExecutorContext& context, FunctionRef<void(SelectBinder&)> bind) {
+  auto bind_select = [&](const BindContext& bind_context) {
+    SelectBinder binder(bind_context);
     bind(binder);
     return binder.finish();
   };
-  return PreparedSelect(context, bind_select).answer();
+  return PreparedSelect(context, bind_select).run();
 }
 
 }  // namespace
@@ -51,25 +51,25 @@ bool is_query(const sql::SqlStatement& statement) {
 
 BatchPtr run_query(const sql::SqlStatement& statement, ExecutorContext& context, ColumnsBy columns_by) {
   try {
-    return question_of(statement, context, columns_by).answer();
+    return prepare_select(statement, context, columns_by).run();
   } catch (const Error&) {
-    context.record_execution_stage(kGeneralStage);
+    context.record_execution_stage(kGenericStage);
     throw;
   }
 }
 
 ArrowSchemaPtr describe_query(const sql::SqlStatement& statement, ExecutorContext& context) {
-  return question_of(statement, context, ColumnsBy::name).schema();
+  return prepare_select(statement, context, ColumnsBy::name).schema();
 }
 
 BatchPtr run_query_on(const TableRef& table, const sql::SelectStatement& statement, ExecutorContext& context) {
-  return answer(context, [&](SelectBinder& binder) { binder.bind(statement, ColumnsBy::name, &table); });
+  return run(context, [&](SelectBinder& binder) { binder.bind(statement, ColumnsBy::name, &table); });
 }
 
 BatchPtr matching_rows(const TableRef& table, SnapshotPtr snapshot, const sql::ExprPtr& where,
                        std::span<const sql::ExprPtr> values, ExecutorContext& context) {
   context.pin_snapshot(table, std::move(snapshot));
-  return answer(context, [&](SelectBinder& binder) { binder.bind_matching(table, where, values); });
+  return run(context, [&](SelectBinder& binder) { binder.bind_matching(table, where, values); });
 }
 
 }  // namespace quorvane

@@ -1,4 +1,4 @@
-// Asks a question: a SELECT, a set operation, or WITH around one of them.
+// The entry points for queries: a SELECT, a set operation, or WITH around one of them.
 //
 // A query is bound against the context's snapshots and WITH queries, and then runs. A table that is missing is
 // "Table '{}' does not exist".
@@ -10,7 +10,7 @@
 
 namespace quorvane {
 
-/// Says how the columns of a result are told apart. By position, every item takes its place: a column that is listed
+/// How the columns of a result are identified. By position, every item gets a column: a column that is listed
 /// twice, and a plain item beside aggregates without groups. A lone star then leaves out `_id` as all other stars do.
 /// Rows that are stored by name keep a plain item beside aggregates too, and are otherwise as by name.
 enum class ColumnsBy { name, stored_name, position };
@@ -27,7 +27,7 @@ ArrowSchemaPtr describe_query(const sql::SqlStatement&, ExecutorContext&);
 /// Runs a SELECT without FROM, such as `parse_filter` gives, as if FROM named this very table.
 BatchPtr run_query_on(const TableRef&, const sql::SelectStatement&, ExecutorContext&);
 
-/// Finds the rows that UPDATE or DELETE means: those of the snapshot for which `where` holds, or all if it is null.
+/// Finds the rows that UPDATE or DELETE affects: those of the snapshot for which `where` holds, or all if it is null.
 /// Returns their `_id` and then the value of each expression, in the order of the table. Subqueries that name the
 /// table see the same snapshot.
 BatchPtr matching_rows(const TableRef&, SnapshotPtr, const sql::ExprPtr& where, std::span<const sql::ExprPtr> values,

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/assert.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
 #include "data/array_writer.h"
@@ -18,7 +19,7 @@
 namespace quorvane {
 namespace {
 
-/// Bounds the stack that a piece of a stream needs. The rows of a longer chain are collected on the way.
+/// Limits the stack that one morsel needs. A longer chain of operators is materialized on the way.
 constexpr int kDeepestStream = 48;
 
 int column_of_slot(Slot slot, Slot id_slot) { return slot - id_slot + kIdColumn; }
@@ -36,7 +37,7 @@ class SegmentScope final : public Scope {
   Slot id_slot_;
 };
 
-ResidualPredicate row_test(const Conditions& conditions, Slot id_slot, CallContext& context) {
+ResidualPredicate residual_predicate(const Conditions& conditions, Slot id_slot, CallContext& context) {
   if (conditions.empty()) return nullptr;
   return
       [all = make_and(conditions), id_slot, &context](SegmentReader& reader, const RowSelection& rows, uint64_t* bits) {
@@ -56,10 +57,10 @@ bool name_columns(Filter& filter, FunctionRef<std::optional<int>(Slot)> column_o
 
 template <class T>
 std::vector<T> items_at(const std::vector<T>& items, const std::vector<int>& positions) {
-  std::vector<T> picked;
-  picked.reserve(positions.size());
-  for (int position : positions) picked.push_back(items[position]);
-  return picked;
+  std::vector<T> selected;
+  selected.reserve(positions.size());
+  for (int position : positions) selected.push_back(items[position]);
+  return selected;
 }
 
 }  // namespace
@@ -91,7 +92,10 @@ bool Relation::has_all(const Slots& slots) const {
   return std::ranges::all_of(slots, [&](Slot slot) { return has(slot); });
 }
 
-int Relation::position(Slot slot) const { return std::ranges::find(slots_, slot) - slots_.begin(); }
+int Relation::position(Slot slot) const {
+  QV_ASSERT(has(slot));
+  return std::ranges::find(slots_, slot) - slots_.begin();
+}
 
 std::vector<int> Relation::positions(const Slots& slots) const {
   std::vector<int> found = slots;
@@ -198,7 +202,7 @@ void Relation::sort(std::vector<SortKey> keys, uint64_t offset, uint64_t limit) 
   if (auto* table = std::get_if<TableScan>(&rows_); table && end < table->snapshot->live_rows) {
     std::vector<SortKey> by_column = keys;
     for (SortKey& key : by_column) key.column = table->columns[key.column];
-    Scan scan(*table->snapshot, table->filter, row_test(table->rest, table->id_slot, context), context);
+    Scan scan(*table->snapshot, table->filter, residual_predicate(table->rest, table->id_slot, context), context);
     hold(gather(*table->snapshot, top_rows(scan, by_column, end), table->columns, context));
   }
   const bool keeps_many = end > kMorselRows;
@@ -220,8 +224,8 @@ void Relation::slice(uint64_t offset, uint64_t limit) {
 Stream Relation::take_stream() {
   if (depth_ > kDeepestStream) columns();
   if (auto* scan = std::get_if<TableScan>(&rows_))
-    return scan_table(scan->snapshot, scan->columns, scan->filter, row_test(scan->rest, scan->id_slot, run_->context),
-                      run_->batches, run_->context);
+    return scan_table(scan->snapshot, scan->columns, scan->filter,
+                      residual_predicate(scan->rest, scan->id_slot, run_->context), run_->batches, run_->context);
   if (auto* held = std::get_if<Columns>(&rows_))
     return stream_of(make_batch(schema(slots_), held->rows, std::move(held->arrays)));
   return std::move(std::get<Stream>(rows_));
@@ -258,7 +262,7 @@ Relation::Columns& Relation::columns() {
 void Relation::read(uint64_t offset, uint64_t limit) {
   CallContext& context = run_->context;
   if (auto* table = std::get_if<TableScan>(&rows_)) {
-    Scan scan(*table->snapshot, table->filter, row_test(table->rest, table->id_slot, context), context);
+    Scan scan(*table->snapshot, table->filter, residual_predicate(table->rest, table->id_slot, context), context);
     return hold(gather(*table->snapshot, find_rows(scan, offset, limit), table->columns, context));
   }
   depth_ = 0;
@@ -271,20 +275,20 @@ void Relation::hold(const BatchPtr& batch) {
   depth_ = 0;
 }
 
-/// Changes all rows at once if they are there, and otherwise each batch as it comes.
+/// Transforms materialized rows at once, and a stream batch by batch.
 void Relation::map_columns(Slots slots, std::function<Columns(Columns)> change) {
   if (auto* held = std::get_if<Columns>(&rows_)) {
     *held = change(std::move(*held));
   } else {
     Stream input = take_stream();
     ArrowSchemaPtr fields = schema(slots);
-    auto produce = [produce = std::move(input.produce), change = std::move(change), fields](size_t piece, Emit emit) {
-      produce(piece, [&](const BatchPtr& batch) {
+    auto produce = [produce = std::move(input.produce), change = std::move(change), fields](size_t morsel, Emit emit) {
+      produce(morsel, [&](const BatchPtr& batch) {
         Columns changed = change({batch->columns(), batch->num_rows()});
         return changed.rows == 0 || emit(make_batch(fields, changed.rows, std::move(changed.arrays)));
       });
     };
-    rows_ = Stream{fields, input.pieces, std::move(produce)};
+    rows_ = Stream{fields, input.morsels, std::move(produce)};
     ++depth_;
   }
   slots_ = std::move(slots);

@@ -1,10 +1,10 @@
-// The rows of a query between two of its steps, with a column for each of some slots.
+// An intermediate result: the rows of a query between two of its steps, with one column for each slot.
 //
-// They stay in the laziest form that the steps so far allow, and each step does what is cheapest for that form:
+// The rows stay in the laziest form that the steps so far allow, and each step does what is cheapest for that form:
 //
 //   a scan     nothing has been read: conditions join its filter, a limit or a top k go to the table
-//   a stream   operators are chained, and run piece by piece when somebody wants the rows
-//   columns    the rows are there
+//   a stream   operators are chained, and run morsel by morsel when a consumer pulls the rows
+//   columns    the rows are materialized
 #pragma once
 
 #include <functional>
@@ -17,7 +17,7 @@
 
 namespace quorvane {
 
-/// Shows arrays, one for each of the slots, to any number of threads. Both must outlive it.
+/// A thread-safe scope over one array for each slot. The slots and the arrays must outlive it.
 class SlotScope final : public Scope {
  public:
   SlotScope(const Slots& slots, const std::vector<ArrayPtr>& arrays) : slots_(slots), arrays_(arrays) {}
@@ -29,7 +29,7 @@ class SlotScope final : public Scope {
   const std::vector<ArrayPtr>& arrays_;
 };
 
-/// Gives the values of some slots for a range of rows.
+/// A function that computes some slots for a range of rows.
 struct Computation {
   using Values = std::function<std::vector<ArrayPtr>(const Scope&, const RowSelection&)>;
 
@@ -38,12 +38,12 @@ struct Computation {
   bool needs_all_rows = false;  // It is then called once, on the statement's thread.
 };
 
-/// Is what all relations of one query refer to.
+/// The state that all relations of one query share.
 struct RunState {
   const SlotTable& slots;
   CallContext& context;
-  MemoryCharge charge{context.memory};       // Holds groups and the pairs of joins.
-  ScanBatches batches = ScanBatches::small;  // Changes once a step that groups is waiting for rows.
+  MemoryCharge charge{context.memory};       // Charged for groups and for the output of joins.
+  ScanBatches batches = ScanBatches::small;  // Changes once a grouping step consumes the rows.
 };
 
 class Relation {
@@ -51,7 +51,7 @@ class Relation {
   /// Takes a slot for `_id` and one for each column of the table.
   Relation(RunState&, Slots, SnapshotPtr);
   Relation(RunState&, Slots, std::vector<ArrayPtr>, int64_t rows);
-  /// Takes a stream that stands on these inputs, or on none that are still to run.
+  /// Takes a stream that pulls from these inputs; a stream over materialized rows has none.
   Relation(RunState&, Slots, Stream, std::initializer_list<const Relation*> inputs = {});
 
   const Slots& slots() const { return slots_; }
@@ -63,10 +63,10 @@ class Relation {
   /// Tells whether the rows are all those of a stored table, and more than fit into one segment.
   bool is_large_table() const;
 
-  /// Leaves these columns, in this order.
+  /// Keeps these columns, in this order.
   void keep(Slots);
 
-  /// Calls its columns by other slots.
+  /// Gives the columns other slots.
   void rename(Slots slots) { slots_ = std::move(slots); }
 
   /// Appends columns; each may read those before it.
@@ -75,17 +75,17 @@ class Relation {
   /// Lets the scan test the condition on the stored columns if it can, and tells whether it will.
   bool push_down(const BoundPtr& condition);
 
-  /// Leaves the rows for which a condition over its columns is true, and these columns of them.
+  /// Keeps the rows for which a condition over its columns is true, and these columns of them.
   void filter(BoundPtr condition, Slots kept);
 
-  /// Leaves `limit` rows behind the first `offset`, of the order that the keys give, if any. The keys name slots.
+  /// Sorts by the keys, if any, and keeps `limit` rows after the first `offset`. The keys name slots.
   void sort(std::vector<SortKey>, uint64_t offset, uint64_t limit);
   void slice(uint64_t offset, uint64_t limit);
 
-  /// Notes that its rows are pairs of a join, which whoever holds them is charged for.
+  /// Marks the rows as the output of a join, so that materializing them is charged to the memory budget.
   void mark_as_pairs() { is_pairs_ = true; }
 
-  /// Hands the rows over, to be passed through or to be held. Only the slots remain.
+  /// Hands the rows over, to be streamed or to be materialized. Only the slots remain.
   Stream take_stream();
   Stream take_stream_to_hold();
 
@@ -96,7 +96,7 @@ class Relation {
   struct TableScan {
     SnapshotPtr snapshot;
     Slot id_slot;
-    std::vector<int> columns;  // Has the table's column for each slot.
+    std::vector<int> columns;  // The table's column for each slot.
     Filter filter = {};
     Conditions rest = {};
   };
@@ -117,7 +117,7 @@ class Relation {
   Slots slots_;
   std::variant<TableScan, Stream, Columns> rows_;
   bool is_pairs_ = false;
-  int depth_ = 0;  // Counts the operators of the stream, whose calls nest.
+  int depth_ = 0;  // The number of operators in the stream, whose calls nest.
 };
 
 }  // namespace quorvane

@@ -33,7 +33,7 @@ Relation Execution::combine(const SetOperations& sets, const Slots& columns, con
   return apply_from_left(sets.branches, parts);
 }
 
-/// Drops the repeated rows of a run of unions once, at its last UNION without ALL.
+/// Removes the duplicates of a chain of unions once, at its last UNION without ALL.
 Relation Execution::apply_from_left(std::span<const SetBranch> branches, std::span<Relation> parts) {
   size_t first = 0;
   for (size_t i = 1; i < parts.size(); ++i) {
@@ -46,7 +46,7 @@ Relation Execution::apply_from_left(std::span<const SetBranch> branches, std::sp
   return unite_all(parts.subspan(first));
 }
 
-/// Unites by halves, so that a long run makes no deep chain.
+/// Unites by halves, so that a long chain of unions makes no deep stream.
 Relation Execution::unite_all(std::span<Relation> parts) {
   if (parts.size() == 1) return std::move(parts.front());
   size_t half = parts.size() / 2;

@@ -16,7 +16,7 @@ namespace {
 
 /// Returns the slots that joining the source reads, apart from those of its own conditions.
 Slots slots_of_join(const BoundSource& source) {
-  Slots slots = united(united(slots_read(source.join.on_pairs), source.join.left_keys), source.join.right_keys);
+  Slots slots = slot_union(slot_union(slots_read(source.join.on_pairs), source.join.left_keys), source.join.right_keys);
   if (auto* explode = std::get_if<Explode>(&source.rows)) slots.push_back(explode->text);
   if (auto* stack = std::get_if<Stack>(&source.rows))
     for (const Slots& row : stack->rows) slots.insert(slots.end(), row.begin(), row.end());
@@ -24,13 +24,13 @@ Slots slots_of_join(const BoundSource& source) {
 }
 
 /// Returns for each source the slots that are read once it has been joined.
-std::vector<Slots> slots_read_behind(const std::vector<BoundSource>& sources, Slots later) {
-  std::vector<Slots> behind(sources.size());
+std::vector<Slots> slots_read_after(const std::vector<BoundSource>& sources, Slots later) {
+  std::vector<Slots> read_after(sources.size());
   for (size_t i = sources.size(); i-- > 0;) {
-    behind[i] = united(std::move(later), slots_read(sources[i].after));
-    later = i > 0 ? united(behind[i], slots_of_join(sources[i])) : Slots{};
+    read_after[i] = slot_union(std::move(later), slots_read(sources[i].after));
+    later = i > 0 ? slot_union(read_after[i], slots_of_join(sources[i])) : Slots{};
   }
-  return behind;
+  return read_after;
 }
 
 Slots joined(Slots first, const Slots& second) {
@@ -51,23 +51,23 @@ void number_rows(Relation& rows, Slot slot) {
 
 Relation Execution::join_sources(const BoundSelect& select, const Slots& later) {
   const std::vector<BoundSource>& sources = select.sources;
-  const std::vector<Slots> behind = slots_read_behind(sources, later);
-  Relation rows = open_source(sources.front(), behind.front());
-  filter(rows, sources.front().after, behind.front());
+  const std::vector<Slots> read_after = slots_read_after(sources, later);
+  Relation rows = open_source(sources.front(), read_after.front());
+  filter(rows, sources.front().after, read_after.front());
   // An outer join may pad what a derived table computes, so that can't wait until it is read.
-  if (sources.size() > 1) provide(rows, reached(sources.front().columns, behind.front()), {});
+  if (sources.size() > 1) compute_slots(rows, required_slots(sources.front().columns, read_after.front()), {});
   for (size_t i = 1; i < sources.size(); ++i) {
     if (sources[i].is_lateral())
-      add_lateral_view(rows, sources[i], behind[i]);
+      add_lateral_view(rows, sources[i], read_after[i]);
     else
-      join(rows, open_source(sources[i], behind[i - 1]), sources[i], behind[i]);
-    filter(rows, sources[i].after, behind[i]);
+      join(rows, open_source(sources[i], read_after[i - 1]), sources[i], read_after[i]);
+    filter(rows, sources[i].after, read_after[i]);
   }
   return rows;
 }
 
 Relation Execution::open_source(const BoundSource& source, const Slots& later) {
-  auto wanted = [&] { return reached(source.columns, united(later, slots_read(source.before))); };
+  auto wanted = [&] { return required_slots(source.columns, slot_union(later, slots_read(source.before))); };
   Relation rows = [&] {
     if (auto* table = std::get_if<StoredTable>(&source.rows)) return Relation(run_, source.columns, table->snapshot);
     if (auto* derived = std::get_if<DerivedTable>(&source.rows)) return open(*derived->select, wanted());
@@ -103,16 +103,16 @@ void Execution::join(Relation& left, Relation right, const BoundSource& source, 
     right_tested = {on.row_numbers.back()};
   } else if (!on.on_pairs.empty()) {
     for (Slot slot : slots_read(on.on_pairs))
-      (reached(source.columns, {slot}).empty() ? left_tested : right_tested).push_back(slot);
+      (required_slots(source.columns, {slot}).empty() ? left_tested : right_tested).push_back(slot);
     condition = [all = make_and(on.on_pairs), tested = joined(left_tested, right_tested), &context = run_.context](
                     const BatchPtr& pairs, uint64_t* bits) {
       evaluate_mask(*all, SlotScope(tested, pairs->columns()), {0, pairs->num_rows()}, bits, context);
     };
   }
-  const Slots right_output = reached(source.columns, later);
-  provide(right, joined(joined(on.right_keys, right_tested), right_output), {});
-  provide(left, joined(on.left_keys, left_tested), later);
-  const Slots left_output = needed(left, later);
+  const Slots right_output = required_slots(source.columns, later);
+  compute_slots(right, joined(joined(on.right_keys, right_tested), right_output), {});
+  compute_slots(left, joined(on.left_keys, left_tested), later);
+  const Slots left_output = required_columns(left, later);
 
   Join join{
       on.kind,
@@ -130,16 +130,16 @@ void Execution::join(Relation& left, Relation right, const BoundSource& source, 
 JoinCondition Execution::test_pairs_ahead(Relation& left, Relation& right, const BoundSource& source,
                                           const Slots& later) {
   const BoundJoin& on = source.join;
-  const Slots tested = slots_read(on.on_pairs), read = united(tested, later);
-  provide(left, on.left_keys, read);
-  provide(right, joined(on.right_keys, reached(source.columns, read)), {});
+  const Slots tested = slots_read(on.on_pairs), read = slot_union(tested, later);
+  compute_slots(left, on.left_keys, read);
+  compute_slots(right, joined(on.right_keys, required_slots(source.columns, read)), {});
   number_rows(left, on.row_numbers.front());
   number_rows(right, on.row_numbers.back());
 
   Relation pairs = left;
   const BoundSource by_keys{.columns = joined(source.columns, {on.row_numbers.back()}),
                             .join = {JoinKind::inner, on.left_keys, on.right_keys}};
-  join(pairs, right, by_keys, united(tested, on.row_numbers));
+  join(pairs, right, by_keys, slot_union(tested, on.row_numbers));
   filter(pairs, on.on_pairs, on.row_numbers);
   project(pairs, on.row_numbers);
 
@@ -152,8 +152,8 @@ JoinCondition Execution::test_pairs_ahead(Relation& left, Relation& right, const
 }
 
 void Execution::add_lateral_view(Relation& rows, const BoundSource& view, const Slots& later) {
-  provide(rows, slots_of_join(view), later);
-  const Slots repeated = needed(rows, later);
+  compute_slots(rows, slots_of_join(view), later);
+  const Slots repeated = required_columns(rows, later);
   const Slots columns = joined(repeated, view.columns);
 
   if (auto* list = std::get_if<Explode>(&view.rows)) {

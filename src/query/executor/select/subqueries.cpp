@@ -1,4 +1,4 @@
-// Runs subqueries: once for an answer, once for all keys, or once for each combination of outer values.
+// Runs subqueries: once if uncorrelated, once for all keys if decorrelated, else once for each distinct outer value.
 #include <arrow/array.h>
 #include <arrow/record_batch.h>
 
@@ -38,27 +38,27 @@ Computation computing(Slot slot, auto values, bool needs_all_rows = false) {
           needs_all_rows};
 }
 
-Computation computing_with_notes(Slot slot, auto noted_values, bool needs_all_rows = false) {
-  auto both = [noted_values](const Scope& scope, const RowSelection& rows) {
-    const NotedValues noted = noted_values(scope, rows);
-    return std::vector{noted.values, noted.notes};
+Computation computing_with_errors(Slot slot, auto values_and_errors, bool needs_all_rows = false) {
+  auto both = [values_and_errors](const Scope& scope, const RowSelection& rows) {
+    const FallibleValues outcome = values_and_errors(scope, rows);
+    return std::vector{outcome.values, outcome.errors};
   };
   return {{slot, slot + 1}, both, needs_all_rows};
 }
 
-/// Holds the rows of a subquery that has run for all keys: the keys, then the value unless only rows are asked for.
+/// The rows of a decorrelated subquery: its keys and then, unless only existence matters, its value.
 class KeyedRows {
  public:
   KeyedRows(const BatchPtr& rows, size_t keys, CallContext& context)
       : keys_(first_columns(keys)), index_(rows, keys_, context), values_(rows->columns().back()) {}
 
-  /// Names the value for keys without rows. A failure to compute it counts only once some key needs it.
+  /// Sets the value for keys without rows. A failure to compute it counts only once some key needs it.
   void set_value_of_no_rows(FunctionRef<ArrayPtr()> compute, const TypePtr& type, CallContext& context) {
     missing_row_ = values_->length();
-    const NotedValues missing = attempt(compute, type);
+    const FallibleValues missing = attempt(compute, type);
     values_ = concatenate(type, std::vector{values_, missing.values}, context);
-    missing_note_ = notes_->length();
-    notes_ = concatenate(arrow::utf8(), std::vector{notes_, missing.notes}, context);
+    missing_error_ = errors_->length();
+    errors_ = concatenate(arrow::utf8(), std::vector{errors_, missing.errors}, context);
   }
 
   ArrayPtr have_rows(const arrow::RecordBatch& keys, bool negated) const {
@@ -68,27 +68,27 @@ class KeyedRows {
     return found.finish();
   }
 
-  NotedValues values(const arrow::RecordBatch& keys) const {
+  FallibleValues values(const arrow::RecordBatch& keys) const {
     PoolVector<uint32_t> matches = index_.first_matches(keys, keys_);
-    PoolVector<uint32_t> notes(matches.size(), kNoRow);
+    PoolVector<uint32_t> errors(matches.size(), kNoRow);
     for (size_t i = 0; i < matches.size(); ++i) {
       if (matches[i] == kNoRow) {
         matches[i] = missing_row_;
-        notes[i] = missing_note_;
+        errors[i] = missing_error_;
       } else if (index_.next_match(matches[i]) != kNoRow) {
-        notes[i] = 0;
+        errors[i] = 0;
       }
     }
-    return {take_rows(*values_, matches), take_rows(*notes_, notes)};
+    return {take_rows(*values_, matches), take_rows(*errors_, errors)};
   }
 
  private:
   std::vector<int> keys_;
   KeyIndex index_;
   ArrayPtr values_;
-  ArrayPtr notes_ = note_of(many_rows());
+  ArrayPtr errors_ = defer_error(many_rows());
   uint32_t missing_row_ = kNoRow;
-  uint32_t missing_note_ = kNoRow;
+  uint32_t missing_error_ = kNoRow;
 };
 
 /// Tells for each row whether the two values are equal, or the opposite. It is never NULL.
@@ -107,7 +107,7 @@ class SubqueryRunner {
   SubqueryRunner(const CorrelatedSubquery& subquery, const Scope& scope, const RowSelection& rows,
                  ExecutorContext& context)
       : subquery_(subquery),
-        repeated_(std::get<CorrelatedSubquery::Repeated>(subquery.way)),
+        repeated_(std::get<CorrelatedSubquery::Repeated>(subquery.strategy)),
         context_(context),
         outer_(batch_of(repeated_.outer_values, scope, rows)),
         groups_(number_groups(outer_, first_columns(outer_->num_columns()), context)) {}
@@ -118,14 +118,14 @@ class SubqueryRunner {
     return for_each_row(arrow::boolean(), answers);
   }
 
-  [[gnu::noinline]] NotedValues scalars() const {
-    std::vector<ArrayPtr> values, notes;
+  [[gnu::noinline]] FallibleValues scalars() const {
+    std::vector<ArrayPtr> values, errors;
     for (uint32_t row : groups_.first_rows) {
-      const NotedValues noted = attempt([&] { return run_for(row); }, repeated_.type);
-      values.push_back(noted.values);
-      notes.push_back(noted.notes);
+      const FallibleValues outcome = attempt([&] { return run_for(row); }, repeated_.type);
+      values.push_back(outcome.values);
+      errors.push_back(outcome.errors);
     }
-    return {for_each_row(repeated_.type, values), for_each_row(arrow::utf8(), notes)};
+    return {for_each_row(repeated_.type, values), for_each_row(arrow::utf8(), errors)};
   }
 
   [[gnu::noinline]] ArrayPtr memberships(const arrow::Array& tested) const {
@@ -144,13 +144,14 @@ class SubqueryRunner {
   ArrayPtr run_for(uint32_t row) const {
     context_.check_cancelled();
     BoundQuery query = repeated_.bind(outer_->Slice(row, 1)->columns());
-    return subquery_answer(*query.select, subquery_.use, query.slots, context_);
+    return run_subquery(*query.select, subquery_.use, query.slots, context_);
   }
 
   [[gnu::noinline]] void mark_members(const arrow::Array& tested, std::span<const uint32_t> rows, ArrayPtr values,
                                       BoolWriter& found) const {
-    BoundPtr is_in = make_in_answer(make_column(0, subquery_.tested->type()),
-                                    std::make_shared<const SubqueryResult>(values), repeated_.type, subquery_.negated);
+    BoundPtr is_in =
+        make_in_subquery(make_column(0, subquery_.tested->type()), std::make_shared<const SubqueryResult>(values),
+                         repeated_.type, subquery_.negated);
     Bitmap bits(rows.size(), false);
     evaluate_mask(*is_in, BatchScope({take_rows(tested, rows)}), {0, std::ssize(rows)}, bits.words(), context_);
     for_each_set_bit(bits.words(), rows.size(), [&](size_t i) { found.set(rows[i], true); });
@@ -165,7 +166,7 @@ class SubqueryRunner {
 
 }  // namespace
 
-ArrayPtr subquery_answer(const BoundSelect& select, SubqueryUse use, const SlotTable& slots, ExecutorContext& context) {
+ArrayPtr run_subquery(const BoundSelect& select, SubqueryUse use, const SlotTable& slots, ExecutorContext& context) {
   const Slot first = select.output.front().slot;
   const Slots wanted = use == SubqueryUse::exists ? Slots{} : Slots{first};
   Execution execution(slots, context);
@@ -185,7 +186,7 @@ ArrayPtr subquery_answer(const BoundSelect& select, SubqueryUse use, const SlotT
 }
 
 Computation Execution::look_up(Slot slot, const CorrelatedSubquery& subquery) {
-  const auto& keyed = std::get<CorrelatedSubquery::Keyed>(subquery.way);
+  const auto& keyed = std::get<CorrelatedSubquery::Keyed>(subquery.strategy);
   Slots columns = keyed.inner_keys;
   if (subquery.use == SubqueryUse::scalar || keyed.select->grouping)
     columns.push_back(keyed.select->output.front().slot);
@@ -195,7 +196,7 @@ Computation Execution::look_up(Slot slot, const CorrelatedSubquery& subquery) {
 }
 
 Computation Execution::look_up(Slot slot, const CorrelatedSubquery& subquery, Relation& inner) {
-  const auto& keyed = std::get<CorrelatedSubquery::Keyed>(subquery.way);
+  const auto& keyed = std::get<CorrelatedSubquery::Keyed>(subquery.strategy);
   const BoundSelect& select = *keyed.select;
   const Slot value = select.output.front().slot;
   const TypePtr& type = run_.slots[value].type;
@@ -210,7 +211,7 @@ Computation Execution::look_up(Slot slot, const CorrelatedSubquery& subquery, Re
   auto values = [rows, &keyed](const Scope& scope, const RowSelection& asked) {
     return rows->values(*batch_of(keyed.outer_keys, scope, asked));
   };
-  if (subquery.use == SubqueryUse::scalar) return computing_with_notes(slot, values);
+  if (subquery.use == SubqueryUse::scalar) return computing_with_errors(slot, values);
 
   BoundPtr equality = make_comparison(make_column(0, subquery.tested->type()), Comparator::equal, make_column(1, type));
   return computing(
@@ -224,7 +225,7 @@ Computation Execution::look_up(Slot slot, const CorrelatedSubquery& subquery, Re
 ArrayPtr Execution::aggregate_no_rows(const Grouping& grouping, Slot value) {
   Slots inputs;
   for (const BoundAggregate& aggregate : grouping.aggregates)
-    inputs = united(std::move(inputs), run_.slots[aggregate.result].inputs);
+    inputs = slot_union(std::move(inputs), run_.slots[aggregate.result].inputs);
   std::vector<ArrayPtr> empty;
   for (Slot input : inputs) empty.push_back(make_null_array(run_.slots[input].type, 0));
   Relation rows(run_, std::move(inputs), std::move(empty), 0);
@@ -237,7 +238,7 @@ Computation Execution::repeat(Slot slot, const CorrelatedSubquery& subquery) {
   auto scalars = [&subquery, &context = context_](const Scope& scope, const RowSelection& asked) {
     return SubqueryRunner(subquery, scope, asked, context).scalars();
   };
-  if (subquery.use == SubqueryUse::scalar) return computing_with_notes(slot, scalars, true);
+  if (subquery.use == SubqueryUse::scalar) return computing_with_errors(slot, scalars, true);
   auto values = [&subquery, &context = context_](const Scope& scope, const RowSelection& asked) {
     SubqueryRunner runs(subquery, scope, asked, context);
     return subquery.tested ? runs.memberships(*evaluate(*subquery.tested, scope, asked, context)) : runs.existences();

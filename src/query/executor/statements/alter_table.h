@@ -1,5 +1,5 @@
-// Adds, drops and renames columns, for ALTER TABLE and for callers without SQL. Whatever names a column follows it:
-// indexes, CHECK conditions, quantized copies. What could not follow makes the call fail before anything has changed.
+// Adds, drops and renames columns, for ALTER TABLE and for callers without SQL. Dependent objects are updated too:
+// indexes, CHECK conditions, quantized copies. If one cannot be, the call fails before anything has changed.
 #pragma once
 
 #include <span>

@@ -13,27 +13,27 @@
 namespace quorvane {
 
 struct Assignment {
-  /// Names a column of the row as it was, by its position or as kIdColumn.
+  /// A column of the row before the update: its position, or kIdColumn.
   struct OldCell {
     int column;
   };
-  /// Names a column of the row that could not be inserted.
+  /// A column of the row that could not be inserted.
   struct ExcludedCell {
     int column;
   };
 
   int column;
-  std::variant<Value, OldCell, ExcludedCell> source;  // A literal is fitted to the column.
+  std::variant<Value, OldCell, ExcludedCell> source;  // A literal is already coerced to the column.
 };
 
 struct BoundAssignments {
-  std::vector<Assignment> list;  // Has each column once: the last assignment to it counts.
-  /// Is to be thrown as soon as there is a row to update.
+  std::vector<Assignment> list;  // One for each column: the last assignment to it wins.
+  /// A deferred error, to be thrown as soon as there is a row to update.
   std::optional<Error> refusal;
 };
 
-/// Throws if a column cannot be assigned or a literal doesn't fit it. `excluded` has the columns that EXCLUDED may
-/// name.
+/// Throws if a column cannot be assigned or a literal cannot be coerced to it. `excluded` lists the columns that
+/// EXCLUDED may name.
 BoundAssignments bind_assignments(const sql::Assignments&, const TableSchema&, const TargetColumns& excluded = {});
 
 }  // namespace quorvane

@@ -1,5 +1,5 @@
-// How a statement changes the rows of a table: in the session's transaction if one is open, else at once. In the second
-// case its plan runs under the table's lock, so what it has found is still so when the change is made.
+// How a statement changes the rows of a table: in the session's transaction if one is open, else in autocommit mode. In
+// autocommit mode its plan runs under the table's lock, so the rows that it found cannot change before it writes.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@ namespace quorvane {
 
 struct PlannedChange {
   ChangeSet change;
-  uint64_t count;  // Is the statement's answer.
+  uint64_t count;  // The row count that the statement reports.
 };
 
 /// Makes the change that `plan` derives from the table as the statement sees it.

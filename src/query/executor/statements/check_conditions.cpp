@@ -17,7 +17,7 @@
 namespace quorvane {
 namespace {
 
-/// Tells an error about the condition or a row from one that ends the whole statement.
+/// Distinguishes an error in the condition or in a row from one that aborts the whole statement.
 bool is_about_input(const Error& error) {
   return error.kind() != ErrorKind::interrupted && error.kind() != ErrorKind::out_of_memory;
 }
@@ -73,14 +73,14 @@ BoundPtr bind_test_of_column(const sql::SqlExpr& test, std::span<const ScopeColu
 }
 
 BoundPtr bind_check(const sql::SqlExpr& written, std::span<const ScopeColumn> columns, CallContext& context) {
-  ExprBindHooks around{.outside = [&](const sql::SqlExpr& part) {
+  ExprBindHooks hooks{.outside = [&](const sql::SqlExpr& part) {
     if (part.is<sql::InSubquery>() || part.is<sql::ExistsSubquery>() || part.is<sql::ScalarSubquery>())
       throw Error{ErrorKind::invalid_input, "it can read only its own row, not a subquery"};
     return bind_test_of_column(part, columns, context);
   }};
   bool is_flag =
       sql::without_parens(written).is<sql::Column>() && !columns.empty() && kind_of(*columns[0].type) == Kind::boolean;
-  return (is_flag ? bind_expression : bind_condition)(written, columns, around, context);
+  return (is_flag ? bind_expression : bind_condition)(written, columns, hooks, context);
 }
 
 RowCheck compile(std::string_view text, const TableSchema& schema, CallContext& context) {

@@ -35,7 +35,7 @@ TableSchema schema_of(const std::vector<sql::ColumnDef>& definitions, CallContex
   for (const sql::ColumnDef& definition : definitions) {
     Column column{definition.name, traits(definition.data_type).stored_as};
     for (const auto& constraint : definition.constraints) add_constraint(column.constraints, constraint);
-    default_value_of(column, context.now);  // It throws if the default doesn't fit.
+    default_value_of(column, context.now);  // Throws if the default cannot be coerced to the column.
     schema.columns.push_back(std::move(column));
   }
   for (const Column& column : schema.columns) require_usable_check(column, schema, context);

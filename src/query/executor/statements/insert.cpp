@@ -15,7 +15,7 @@ namespace {
 BatchPtr row_of_defaults(const TableSchema& schema, Instant now) {
   TargetColumns targets = target_columns(std::nullopt, schema);
   std::vector<ArrayPtr> cells;
-  for (const Column* column : targets) cells.push_back(fit_repeated(default_value_of(*column, now), 1, *column));
+  for (const Column* column : targets) cells.push_back(coerce_repeated(default_value_of(*column, now), 1, *column));
   return rows_of_arrays(std::move(cells), 1, targets);
 }
 

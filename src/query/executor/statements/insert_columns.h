@@ -1,4 +1,4 @@
-// Brings the rows of an INSERT to the columns that they are meant for.
+// Maps the rows of an INSERT to their target columns.
 #pragma once
 
 #include <optional>
@@ -18,7 +18,7 @@ using TargetColumns = std::vector<const Column*>;
 /// Returns the named columns, or all without a list. Throws if one doesn't exist or is named twice.
 TargetColumns target_columns(const std::optional<std::vector<std::string>>& names, const TableSchema&);
 
-/// Returns the rows of VALUES under the names of their columns, every cell fitted and every DEFAULT filled in.
+/// Returns the rows of VALUES under the names of their columns, every cell coerced and every DEFAULT filled in.
 BatchPtr rows_of_values(const sql::ValueRows&, const TargetColumns&, Instant now);
 
 /// Does the same for one array for each column.

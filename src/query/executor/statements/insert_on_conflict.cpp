@@ -1,5 +1,5 @@
-// INSERT … ON CONFLICT. Rows take effect one after the other, so each also meets what those before it have inserted or
-// set. All of it becomes one change, which is checked as a whole.
+// INSERT … ON CONFLICT (upsert). Rows take effect one after the other, so a row can also conflict with what earlier
+// rows of the statement inserted or set. The result is one change, which is checked as a whole.
 
 #include <arrow/array.h>
 #include <arrow/record_batch.h>
@@ -56,12 +56,12 @@ class Upsert {
   }
 
  private:
-  /// Is a row that the statement has met or inserted.
+  /// A stored row that the statement conflicts with, or a row that it inserts.
   struct Row {
-    RowId id = {};  // Is 0 for an inserted row.
+    RowId id = {};  // 0 for an inserted row.
     uint32_t offered_row = 0;
-    uint32_t stored_row = 0;           // Is its place in `stored_columns_`.
-    std::vector<Value> assigned = {};  // Has a value for each assignment, once the row was updated.
+    uint32_t stored_row = 0;           // Its position in `stored_columns_`.
+    std::vector<Value> assigned = {};  // One value for each assignment, once the row was updated.
   };
 
   std::vector<int> conflict_columns(const std::vector<std::string>& names) const {
@@ -132,7 +132,7 @@ class Upsert {
   void move_first_holder(uint32_t old_key, const HashedKeys& keys) {
     Row* row = holders_[old_key].front();
     std::vector<ArrayPtr> parts;
-    for (int column : key_columns_) parts.push_back(fit_repeated(cell(*row, column), 1, schema_.columns[column]));
+    for (int column : key_columns_) parts.push_back(coerce_repeated(cell(*row, column), 1, schema_.columns[column]));
     std::optional<uint32_t> key = keys.find(Keys(parts), 0);
     if (key == old_key) return;
     holders_[old_key].erase(holders_[old_key].begin());
@@ -185,7 +185,7 @@ class Upsert {
 
   std::deque<Row> stored_, inserted_;
   RowIds stored_ids_;
-  std::map<int, ArrayPtr> stored_columns_;  // Has the columns of `stored_` that were needed.
+  std::map<int, ArrayPtr> stored_columns_;  // The columns of `stored_`, read on demand.
   std::vector<std::vector<Row*>> holders_;  // Lists the rows that have a key, at the first offered row with that key.
 };
 

@@ -36,7 +36,7 @@ BatchPtr rows_by_name(const arrow::RecordBatch& source, const Partition& partiti
   TargetColumns targets = target_columns(names, schema);
   std::vector<ArrayPtr> arrays = source.columns();
   for (const auto& [name, value] : partition)
-    arrays.push_back(fit_repeated(value, source.num_rows(), *targets[arrays.size()]));
+    arrays.push_back(coerce_repeated(value, source.num_rows(), *targets[arrays.size()]));
   return rows_of_arrays(std::move(arrays), source.num_rows(), targets);
 }
 

@@ -62,8 +62,9 @@ std::string status_of(std::string_view prefix, FunctionRef<std::string()> check)
 
 std::string read_every_row(const Snapshot& snapshot, CallContext& context) {
   std::vector<int> columns = all_columns(*snapshot.schema);
-  std::vector<Selection> pieces = find_rows(Scan(snapshot, {}, {}, context));
-  parallel_for(context, pieces.size(), [&](size_t i) { gather(snapshot, std::span(&pieces[i], 1), columns, context); });
+  std::vector<Selection> morsels = find_rows(Scan(snapshot, {}, {}, context));
+  parallel_for(context, morsels.size(),
+               [&](size_t i) { gather(snapshot, std::span(&morsels[i], 1), columns, context); });
   return concat("ok (", columns.size(), " columns in batch)");
 }
 

@@ -1,4 +1,4 @@
-// BEGIN, COMMIT, ROLLBACK and savepoints. They stand between statements, never inside one.
+// BEGIN, COMMIT, ROLLBACK and savepoints. They run between statements, never inside one.
 #pragma once
 
 #include <optional>

@@ -13,7 +13,7 @@ namespace {
 
 int64_t element_count(Text array) { return std::ranges::count(array, kElementSeparator[0]) + 1; }
 
-/// Returns where an element starts; behind the last one, that is one beyond the end of the text.
+/// Returns the offset at which an element starts, or the text's size plus one if there is no such element.
 size_t element_start(Text array, int64_t index) {
   size_t start = 0;
   for (; index > 0 && start <= array.size(); --index)
@@ -21,7 +21,7 @@ size_t element_start(Text array, int64_t index) {
   return start;
 }
 
-/// Returns at most `count` elements, which is not 0, from the one at `index` on.
+/// Returns at most `count` elements from the one at `index` on. `count` must be positive.
 std::optional<Text> elements(Text array, int64_t index, int64_t count) {
   size_t start = element_start(array, index);
   if (index < 0 || start > array.size()) return std::nullopt;
@@ -77,14 +77,14 @@ class GroupConcat final : public BoundExpr {
 };
 
 BoundPtr bind_group_concat(FunctionCall& call) {
-  BoundPtr texts = fit_argument(call, 0, Parameter::text);
-  return std::make_shared<GroupConcat>(std::move(texts), fit_argument(call, 1, Parameter::text, WrongType::is_null));
+  BoundPtr texts = coerce_argument(call, 0, Parameter::text);
+  return std::make_shared<GroupConcat>(std::move(texts), coerce_argument(call, 1, Parameter::text, WrongType::is_null));
 }
 
 }  // namespace
 
 BoundPtr make_array_index(BoundPtr array, BoundPtr index) {
-  array = where_text_is_asked(std::move(array));
+  array = try_convert_to_text(std::move(array));
   if (!array) throw Error{ErrorKind::invalid_data, "Array index requires array expression"};
   if (!is_number(index->kind()) && index->kind() != Kind::null)
     throw Error{ErrorKind::invalid_data, "Array index must be a number, not ", type_name(*index->type())};

@@ -43,7 +43,7 @@ BoundPtr bind_nullif(FunctionCall& call) {
   return kOfTexts(call);
 }
 
-/// Lets a candidate that can't be compared with the subject match nothing; a text is not read as a number here.
+/// Binds DECODE. A candidate that can't be compared with the subject matches nothing; text is not parsed as a number.
 BoundPtr bind_decode(FunctionCall& call) {
   const std::vector<BoundPtr>& arguments = call.arguments();
   std::vector<BoundPtr> candidates, results;

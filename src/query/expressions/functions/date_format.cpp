@@ -15,7 +15,7 @@ constexpr string_view kMonths[] = {"January", "February", "March",     "April", 
                                    "July",    "August",   "September", "October", "November", "December"};
 constexpr string_view kWeekdays[] = {"Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday", "Sunday"};
 
-/// Lists the specifiers that stand for other patterns.
+/// The specifiers that stand for other patterns.
 constexpr std::pair<string_view, string_view> kShorthands[] = {
     {"c", "%a %b %e %T %Y"}, {"D", "%m/%d/%y"},    {"x", "%m/%d/%y"}, {"F", "%Y-%m-%d"},
     {"v", "%e-%b-%Y"},       {"r", "%I:%M:%S %p"}, {"R", "%H:%M"},    {"T", "%H:%M:%S"},

@@ -59,7 +59,7 @@ int64_t field_of_moment(Field field, int64_t micros) {
   return field == Field::hour ? time.hour : field == Field::minute ? time.minute : time.second;
 }
 
-/// Reads dates and timestamps without writing them out first. A date has no time of day, as its text has none.
+/// Extracts a field. Dates and timestamps are read directly instead of through their text. A date has no time of day.
 template <Field kField>
 BoundPtr bind_field(FunctionCall& call) {
   static const BindCall kOfText = rows<field_of_text<kField>>();
@@ -129,7 +129,7 @@ optional<std::string> add_months(Text text, int64_t count) {
 
 BoundPtr bind_add_months(FunctionCall& call) {
   static const BindCall kAdd = rows<add_months>();
-  if (!where_text_is_asked(call.arguments()[0]))
+  if (!try_convert_to_text(call.arguments()[0]))
     throw Error{ErrorKind::invalid_data, "ADD_MONTHS requires a date string"};
   return kAdd(call);
 }

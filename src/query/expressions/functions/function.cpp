@@ -80,7 +80,7 @@ const std::vector<BoundPtr>& FunctionCall::arguments() {
   throw Error{ErrorKind::invalid_data, with_name(function_.type_error, written_.name)};
 }
 
-[[gnu::noinline]] BoundPtr fit_argument(FunctionCall& call, size_t i, Parameter parameter, WrongType wrong_type) {
+[[gnu::noinline]] BoundPtr coerce_argument(FunctionCall& call, size_t i, Parameter parameter, WrongType wrong_type) {
   BoundPtr argument = call.argument(i);
   if (takes(parameter, argument->kind())) return convert(std::move(argument), type_of(parameter));
   if (wrong_type == WrongType::is_error) call.refuse_types();
@@ -92,7 +92,8 @@ BindCall bind_kernel(std::vector<Parameter> parameters, WrongType wrong_type, Ty
   return [=](FunctionCall& call) {
     call.argument(parameters.size() - 1);
     std::vector<BoundPtr> operands;
-    for (size_t i = 0; i < parameters.size(); ++i) operands.push_back(fit_argument(call, i, parameters[i], wrong_type));
+    for (size_t i = 0; i < parameters.size(); ++i)
+      operands.push_back(coerce_argument(call, i, parameters[i], wrong_type));
     return make_call(result, std::move(operands), kernel);
   };
 }

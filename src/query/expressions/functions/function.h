@@ -1,6 +1,6 @@
-// The scalar functions: one table, with a file for each family. A line of it gives names, the numbers of
-// arguments, the messages for a wrong number and a wrong type, and how a call is bound; most often that is
-// `rows(lambda)`, which reads the types from a function of one row.
+// The registry of scalar functions: one table, with a file for each family. An entry gives the names, the allowed
+// numbers of arguments, the messages for a wrong number and a wrong type, and how a call is bound. Most often that is
+// `rows(lambda)`, which deduces the types from a function of one row.
 #pragma once
 
 #include <functional>
@@ -51,10 +51,10 @@ std::vector<std::string> function_names();
 
 using BindArgument = FunctionRef<BoundPtr(const sql::SqlExpr&)>;
 
-/// Complains first about the number of arguments, then about the first bad argument, then about types.
+/// Binds a call. It checks the number of arguments first, then each argument, then their types.
 BoundPtr bind_call(const ScalarFunction&, const sql::Function&, BindArgument, const CallContext&);
 
-/// Is a call that is being bound. An argument that its function never asks for is never looked at.
+/// A call that is being bound. Arguments are bound lazily, so one that the function never asks for is never checked.
 class FunctionCall {
  public:
   FunctionCall(const ScalarFunction& function, const sql::Function& written, BindArgument bind,
@@ -81,19 +81,19 @@ class FunctionCall {
   std::vector<BoundPtr> bound_;
 };
 
-/// Says which arguments a parameter takes. Each takes NULL.
+/// The arguments that a parameter accepts. Every parameter accepts NULL.
 enum class Parameter {
-  text,  // Dates and timestamps are written out.
+  text,  // Dates and timestamps are converted to text.
   integer,
-  count,   // It may be left out, and floats are cut to integers.
+  count,   // The argument is optional, and floats are truncated to integers.
   number,  // Integers become floats.
 };
 
-/// Says what becomes of an argument that its parameter doesn't take.
+/// What happens to an argument that its parameter doesn't accept.
 enum class WrongType { is_error, is_null, is_empty_text };
 
-/// Converts the argument for the parameter.
-BoundPtr fit_argument(FunctionCall&, size_t argument, Parameter, WrongType = WrongType::is_error);
+/// Converts the argument to the type of the parameter.
+BoundPtr coerce_argument(FunctionCall&, size_t argument, Parameter, WrongType = WrongType::is_error);
 
 /// Runs the kernel on the first arguments, one for each parameter.
 BindCall bind_kernel(std::vector<Parameter>, WrongType, TypePtr result, Kernel);
@@ -119,7 +119,7 @@ BindCall rows(F function, WrongType wrong_type = WrongType::is_error) {
                      Described::Writer::type(), row_kernel(std::move(function)));
 }
 
-/// Does the same for a function with a name, which is so compiled into the loop over the rows.
+/// The same for a named function, which can then be inlined into the loop over the rows.
 template <auto kFunction>
 BindCall rows(WrongType wrong_type = WrongType::is_error) {
   auto as_lambda = []<class Result, class... P>(Result (*)(P...)) {

@@ -19,7 +19,7 @@ namespace {
 
 using std::optional;
 
-/// Bounds documents and paths, since writing a tree takes stack for each level.
+/// The depth limit of documents and paths, since serializing a tree takes stack for each level.
 constexpr size_t kDeepestJson = 500;
 
 bool is_too_deep(Text json) {
@@ -47,7 +47,7 @@ optional<Json> parse_document(Text json) {
 
 std::string serialized(const Json& value) { return value.dump(-1, ' ', false, Json::error_handler_t::replace); }
 
-/// Is the name of a member or the index of an element.
+/// The name of a member or the index of an element.
 using PathStep = std::variant<std::string, uint64_t>;
 
 optional<std::vector<PathStep>> parse_edit_path(Text path) {
@@ -84,8 +84,8 @@ Json* find_descendant(Json& root, std::span<const PathStep> steps) {
   return node;
 }
 
-/// Makes what is missing on the way and replaces what is of the wrong kind. Arrays are filled up with nulls,
-/// but only if the writer has room for as much.
+/// Creates the missing nodes along the path and replaces those of the wrong kind. Arrays are padded with nulls, which
+/// are charged to the writer's memory budget first.
 Json& make_descendant(Json& root, std::span<const PathStep> steps, TextWriter& out) {
   Json* node = &root;
   size_t added_elements = 0;
@@ -105,7 +105,7 @@ Json& make_descendant(Json& root, std::span<const PathStep> steps, TextWriter& o
 
 enum class Edit { set, insert, replace, remove };
 
-/// Tells whether it has changed the document. There is at least one step.
+/// Returns whether the document was changed. There must be at least one step.
 bool apply_edit(Edit edit, Json& document, std::span<const PathStep> steps, Json value, TextWriter& out) {
   bool exists = find_descendant(document, steps);
   if (edit != Edit::set && exists == (edit == Edit::insert)) return false;
@@ -147,8 +147,8 @@ BindCall editing(Edit edit) {
     BoundPtr value = call.argument(2);
     if (is_temporal(value->kind())) value = convert(value, arrow::utf8());
     return make_call(arrow::utf8(),
-                     {fit_argument(call, 0, Parameter::text, WrongType::is_null),
-                      fit_argument(call, 1, Parameter::text, WrongType::is_null), value},
+                     {coerce_argument(call, 0, Parameter::text, WrongType::is_null),
+                      coerce_argument(call, 1, Parameter::text, WrongType::is_null), value},
                      [edit](const Arguments& arguments) { return edit_rows(edit, arguments); });
   };
 }
@@ -236,7 +236,12 @@ std::vector<ArrayPtr> find_json_members(const arrow::Array& documents, std::span
   MemberFinder finder;
   for (int64_t row = 0; row < texts.size(); ++row) {
     finder.open(texts.is_null(row) ? "" : texts[row]);
-    for (auto& [names, out] : members) finder.append_member(out, names) ? out.end_cell() : out.add_null();
+    for (auto& [names, out] : members) {
+      if (finder.append_member(out, names))
+        out.end_cell();
+      else
+        out.add_null();
+    }
   }
   std::vector<ArrayPtr> found;
   for (auto& [names, out] : members) found.push_back(out.finish());

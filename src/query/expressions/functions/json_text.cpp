@@ -1,5 +1,5 @@
-// JSON functions that scan and write text without building a tree. They check next to nothing: what is
-// malformed gives whatever falls out, never an error. Escapes in strings are left as they are.
+// JSON functions that scan and write text without building a tree. They barely validate: malformed input gives an
+// unspecified result, never an error. Escapes in strings are left as they are.
 
 #include <algorithm>
 #include <cmath>
@@ -94,7 +94,7 @@ bool is_enclosed(Text text, char open, char close) {
   return text.size() >= 2 && text.front() == open && text.back() == close;
 }
 
-/// Is `trim` with a quick way out, since nearly all values begin and end with a visible ASCII character.
+/// `trim` with a fast path, since nearly all values begin and end with a visible ASCII character.
 Text trimmed(Text text) {
   auto is_visible = [](char c) { return c > ' ' && c < 0x7F; };
   return !text.empty() && is_visible(text.front()) && is_visible(text.back()) ? text : trim(text);
@@ -120,7 +120,7 @@ optional<Text> element_of(Text value, uint64_t index) {
   return without_quotes(element);
 }
 
-/// Follows paths like $.a.b[1], and reads a path only when it differs from the last.
+/// Follows paths like $.a.b[1]. A path is parsed only when it differs from the previous one.
 class JsonPath {
  public:
   optional<Text> follow(Text json, Text path) {
@@ -136,7 +136,7 @@ class JsonPath {
  private:
   struct Step {
     Text name;
-    optional<uint64_t> index;  // One that is no number is passed over.
+    optional<uint64_t> index;  // An index that is not a number is ignored.
   };
 
   void read(Text path) {
@@ -212,25 +212,25 @@ BoundPtr json_value(BoundPtr value) {
 }
 
 BoundPtr bind_array(FunctionCall& call) {
-  std::vector<BoundPtr> pieces{text_constant("[")};
+  std::vector<BoundPtr> parts{text_constant("[")};
   for (const BoundPtr& value : call.arguments()) {
-    if (pieces.size() > 1) pieces.push_back(text_constant(","));
-    pieces.push_back(json_value(value));
+    if (parts.size() > 1) parts.push_back(text_constant(","));
+    parts.push_back(json_value(value));
   }
-  pieces.push_back(text_constant("]"));
-  return make_concatenation(std::move(pieces));
+  parts.push_back(text_constant("]"));
+  return make_concatenation(std::move(parts));
 }
 
 BoundPtr bind_object(FunctionCall& call) {
   if (call.size() % 2) call.refuse_count();
-  std::vector<BoundPtr> pieces{text_constant("{")};
+  std::vector<BoundPtr> parts{text_constant("{")};
   for (size_t i = 0; i < call.arguments().size(); i += 2) {
-    if (i > 0) pieces.push_back(text_constant(","));
-    pieces.insert(pieces.end(),
-                  {json_string(text_or_null(call.argument(i))), text_constant(":"), json_value(call.argument(i + 1))});
+    if (i > 0) parts.push_back(text_constant(","));
+    parts.insert(parts.end(),
+                 {json_string(text_or_null(call.argument(i))), text_constant(":"), json_value(call.argument(i + 1))});
   }
-  pieces.push_back(text_constant("}"));
-  return make_concatenation(std::move(pieces));
+  parts.push_back(text_constant("}"));
+  return make_concatenation(std::move(parts));
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ namespace {
 
 using std::optional;
 
-/// Lets the type of the first argument choose.
+/// Chooses an overload by the type of the first argument.
 BindCall by_type(BindCall on_integer, BindCall on_float) {
   return [=](FunctionCall& call) { return (call.argument(0)->kind() == Kind::floating ? on_float : on_integer)(call); };
 }
@@ -33,7 +33,7 @@ int64_t absolute(int64_t number) {
   return std::abs(number);
 }
 
-BoundPtr same_integer(FunctionCall& call) { return fit_argument(call, 0, Parameter::integer); }
+BoundPtr same_integer(FunctionCall& call) { return coerce_argument(call, 0, Parameter::integer); }
 
 enum class Rounding { nearest, towards_zero };
 
@@ -92,7 +92,7 @@ BoundPtr bind_log(FunctionCall& call) {
   return (call.size() == 1 ? kNatural : kToBase)(call);
 }
 
-/// Draws from [0, 1) by scrambling a counter, of which every block takes a stretch of its own.
+/// RAND: a counter-based generator of numbers in [0, 1). Every block reserves its own range of the counter.
 class Random final : public BoundExpr {
  public:
   Random() : BoundExpr(arrow::float64(), {}) {
@@ -117,7 +117,7 @@ class Random final : public BoundExpr {
   mutable std::atomic<uint64_t> drawn_ = 0;
 };
 
-/// Gives each row the value that beats all its others. NULL never does, and NaN only if there is nothing else.
+/// Gives each row its least or greatest argument. NULLs are skipped, and NaN wins only if there is nothing else.
 template <class T, class Beats>
 ArrayPtr extremes(const Arguments& arguments) {
   std::vector<Cells<optional<T>>> columns;

@@ -15,7 +15,7 @@ BoundPtr bind_like(FunctionCall& call) {
   if (constant && is_text(*constant->type()) && constant->IsValid(0)) {
     std::string source{TextColumn(*constant)[0]};
     if (Pattern(source).error().empty())
-      return make_pattern_test(fit_argument(call, 0, Parameter::text), std::move(source), OnNull::unknown, false);
+      return make_pattern_test(coerce_argument(call, 0, Parameter::text), std::move(source), OnNull::unknown, false);
   }
   return rows([slot = PatternSlot()](Text text, Text source) mutable {
     const Pattern& pattern = slot.compiled(source);
@@ -27,7 +27,8 @@ BoundPtr bind_replace(FunctionCall& call) {
   return rows(
       [slot = PatternSlot()](TextWriter& out, Text text, optional<Text> source, optional<Text> replacement) mutable {
         Pattern& pattern = slot.compiled(source.value_or(""));
-        pattern.error().empty() ? pattern.append_replaced(out, text, replacement.value_or("")) : out.append(text);
+        if (!pattern.error().empty()) return out.append(text);
+        pattern.append_replaced(out, text, replacement.value_or(""));
       })(call);
 }
 

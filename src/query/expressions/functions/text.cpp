@@ -35,7 +35,7 @@ Text substring(Text text, int64_t start, optional<int64_t> length) {
   return length ? first_characters(rest, *length) : rest;
 }
 
-/// Looks at all bytes of a block at once: if they are ASCII, no row needs counting.
+/// Checks all bytes of a block at once: if they are ASCII, the length of each row is its number of bytes.
 ArrayPtr lengths(const Arguments& arguments) {
   const TextColumn texts(arguments[0]);
   uint8_t all_bits = 0;

@@ -1,4 +1,4 @@
-// What other families of functions share with those for text.
+// The text operations that other families of functions use too.
 #pragma once
 
 #include <vector>
@@ -10,10 +10,10 @@ namespace quorvane {
 /// Appends the text with every occurrence of `from` replaced. The empty text occurs around every character.
 void append_replaced(TextWriter&, Text text, Text from, Text to);
 
-/// Makes the texts of the values that aren't NULL, one behind the other. It is never NULL.
+/// Makes the concatenation of the values that aren't NULL. The result is never NULL.
 BoundPtr make_concatenation(std::vector<BoundPtr> values);
 
-/// Does the same with the separator between them, and between the elements of those that are arrays.
+/// Like `make_concatenation`, with the separator between the values and between the elements of arrays.
 BoundPtr make_joined(BoundPtr separator, std::vector<BoundPtr> values);
 
 }  // namespace quorvane

@@ -10,7 +10,7 @@
 namespace quorvane {
 namespace {
 
-/// Takes a column of nothing but NULLs for one of numbers.
+/// A column of nothing but NULLs counts as numeric.
 bool is_number(const arrow::DataType& type) { return arrow::is_numeric(type.id()) || type.id() == arrow::Type::NA; }
 
 Error needs_numbers(std::string_view function) {
@@ -59,10 +59,10 @@ TypePtr aggregate_type(const Aggregate& aggregate, const TypePtr& input) {
   return shown_type(input);
 }
 
-ArrayPtr aggregate_runs(const Aggregate& aggregate, const ArrayPtr& values, std::span<const uint32_t> run_ends,
-                        bool cumulative) {
+ArrayPtr aggregate_partitions(const Aggregate& aggregate, const ArrayPtr& values,
+                              std::span<const uint32_t> partition_ends, bool cumulative) {
   return make_states(aggregate, values ? values->type() : nullptr)
-      ->finish_runs(folded_input(aggregate, values).get(), run_ends, cumulative);
+      ->finish_partitions(state_input(aggregate, values).get(), partition_ends, cumulative);
 }
 
 }  // namespace quorvane

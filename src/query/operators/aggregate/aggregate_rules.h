@@ -1,10 +1,10 @@
-// What each folded aggregate keeps for a group. A rule has
+// The accumulation rules of the aggregates that keep a fixed-size state for each group. A rule has
 //
-//   Input, State                     a state that is value-initialised has seen nothing
+//   Input, State                     a value-initialised state has seen no input
 //   add(state, input)
 //   add_all(state, inputs, count)    only where that is faster than one by one
 //   merge(state, later)
-//   result(state)                    nothing stands for NULL
+//   result(state)                    an empty optional stands for NULL
 #pragma once
 
 #include <algorithm>
@@ -21,7 +21,7 @@
 
 namespace quorvane {
 
-/// Is the input of a rule that only needs to know that a cell isn't NULL.
+/// The input of a rule that only needs to know that a cell isn't NULL.
 struct IgnoredValue {};
 
 struct CountRule {
@@ -36,7 +36,7 @@ struct CountRule {
 template <class T>
 using Total = std::conditional_t<std::is_integral_v<T>, __int128, double>;
 
-/// Adds the halves of the numbers apart, so that no lane of a vector register overflows.
+/// Sums the high and low 32 bits separately, so that the loop vectorises and no SIMD lane overflows.
 template <std::integral T>
 QUORVANE_HOT_LOOP __int128 total_of(const T* values, size_t count) {
   constexpr uint64_t kBias = std::is_signed_v<T> ? uint64_t{1} << 63 : 0;
@@ -59,7 +59,7 @@ QUORVANE_HOT_LOOP double total_of(const T* values, size_t count) {
   return total;
 }
 
-/// Is SUM as a select item.
+/// SUM as a select item.
 template <class T>
 struct SumRule {
   using Input = T;
@@ -77,7 +77,7 @@ struct SumRule {
   }
 };
 
-/// Is AVG, and SUM inside an expression: both need to know whether there were values.
+/// AVG, and SUM inside an expression: both need to know whether there were values.
 template <class T>
 struct CountedSumRule {
   using Input = T;
@@ -104,7 +104,7 @@ struct CountedSumRule {
   std::optional<double> without_values;
 };
 
-/// Is the minimum or the maximum of numbers.
+/// MIN or MAX of numbers.
 template <class T, bool Largest>
 struct ExtremeRule {
   using Limits = std::numeric_limits<T>;
@@ -117,7 +117,7 @@ struct ExtremeRule {
     bool has_value = false;
   };
 
-  /// Keeps `best` against NaN.
+  /// Returns `best` if `value` is NaN.
   static QUORVANE_ALWAYS_INLINE T better(T value, T best) {
     return (Largest ? value > best : value < best) ? value : best;
   }

@@ -14,7 +14,7 @@
 namespace quorvane {
 namespace {
 
-/// Returns something that gives the input of a row with [].
+/// Returns an object whose operator[] gives the input of a row.
 template <class Input>
 auto reader_of(const arrow::Array* values) {
   struct Nothing {
@@ -43,7 +43,7 @@ QUORVANE_ALWAYS_INLINE void for_each_value(const arrow::Array* values, size_t fi
     if (arrow::bit_util::GetBit(validity, first_bit + i)) visit(i, reader[first + i]);
 }
 
-/// Writes results row after row, and brings them to the type of the aggregate.
+/// Writes results row after row, and converts them to the aggregate's result type.
 template <class T>
 class ResultWriter {
  public:
@@ -71,7 +71,10 @@ class ResultWriter<std::string_view> {
  public:
   explicit ResultWriter(size_t rows) : texts_(rows) {}
 
-  void add(const std::optional<std::string_view>& result) { result ? texts_.add(*result) : texts_.add_null(); }
+  void add(const std::optional<std::string_view>& result) {
+    if (result) return texts_.add(*result);
+    texts_.add_null();
+  }
   ArrayPtr finish(const TypePtr& type) { return is_text(*type) ? texts_.finish() : texts_.finish_bytes(); }
 
  private:
@@ -121,10 +124,11 @@ class StatesOf final : public AggregateStates {
     return writer.finish(type_);
   }
 
-  ArrayPtr finish_runs(const arrow::Array* values, std::span<const uint32_t> run_ends, bool cumulative) const override {
-    Writer writer(run_ends.empty() ? 0 : run_ends.back());
+  ArrayPtr finish_partitions(const arrow::Array* values, std::span<const uint32_t> partition_ends,
+                             bool cumulative) const override {
+    Writer writer(partition_ends.empty() ? 0 : partition_ends.back());
     size_t written = 0;
-    for (const uint32_t end : run_ends) {
+    for (const uint32_t end : partition_ends) {
       State state{};
       auto write_until = [&](size_t row) {
         for (; written < row; ++written) writer.add(rule_.result(state));
@@ -150,8 +154,8 @@ class StatesOf final : public AggregateStates {
   std::vector<Partition> partitions_;
 };
 
-/// Returns the type that the states read. What an expression can't compute with counts as nothing but NULLs.
-TypePtr folded_type(const Aggregate& aggregate, const TypePtr& input) {
+/// Returns the type that the states read. An input that the aggregate can't compute with is read as all NULLs.
+TypePtr state_input_type(const Aggregate& aggregate, const TypePtr& input) {
   const TypePtr type = plain_type(input);
   const bool is_extreme = aggregate.kind == AggregateKind::minimum || aggregate.kind == AggregateKind::maximum;
   if (is_extreme && (is_text(*type) || is_bytes(*type))) return type;
@@ -184,12 +188,12 @@ bool is_count(AggregateKind kind) { return kind == AggregateKind::count_rows || 
 
 }  // namespace
 
-bool is_folded(AggregateKind kind) {
+bool has_fixed_state(AggregateKind kind) {
   using enum AggregateKind;
   return is_count(kind) || kind == sum || kind == average || kind == minimum || kind == maximum;
 }
 
-ArrayPtr folded_input(const Aggregate& aggregate, const ArrayPtr& column) {
+ArrayPtr state_input(const Aggregate& aggregate, const ArrayPtr& column) {
   if (aggregate.kind == AggregateKind::count_rows) return nullptr;
   const ArrayPtr values = with_plain_nulls(column);
   if (aggregate.kind == AggregateKind::count) {
@@ -198,14 +202,14 @@ ArrayPtr folded_input(const Aggregate& aggregate, const ArrayPtr& column) {
     return std::make_shared<arrow::BooleanArray>(values->length(), validity, validity, values->null_count(),
                                                  values->offset());
   }
-  if (folded_type(aggregate, values->type())->id() != arrow::Type::NA) return widened(values);
+  if (state_input_type(aggregate, values->type())->id() != arrow::Type::NA) return widened(values);
   return make_null_array(arrow::int64(), values->length());
 }
 
 std::unique_ptr<AggregateStates> make_states(const Aggregate& aggregate, const TypePtr& input, int partition_bits) {
   const StatesMaker make{aggregate, aggregate_type(aggregate, input), partition_bits};
   if (is_count(aggregate.kind)) return make.with(CountRule{});
-  switch (folded_type(aggregate, input)->id()) {
+  switch (state_input_type(aggregate, input)->id()) {
     case arrow::Type::NA:
     case arrow::Type::INT64:
       return make.of_numbers<int64_t>();

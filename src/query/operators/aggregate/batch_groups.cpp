@@ -14,7 +14,7 @@ namespace {
 constexpr size_t kMostHashedGroups = 8192;
 constexpr size_t kSampleRows = 2048;
 
-/// Is a column whose values are `lowest` + a code below `codes`. NULL has the last code.
+/// A column whose values are `lowest` plus a code below `codes`. NULL has the last code.
 struct CodedColumn {
   ArrayPtr values;
   int64_t lowest = 0;
@@ -41,7 +41,7 @@ std::optional<CodedColumn> coded(const ArrayPtr& encoded, uint64_t most_codes) {
   return result;
 }
 
-/// Makes the column's codes the next digit of the slots, which has the value `weight`; 1 is the first.
+/// Adds the column's codes to the slots as the next digit of a mixed-radix number. The first digit has `weight` 1.
 template <class T>
 QUORVANE_HOT_LOOP void add_codes(const T* values, size_t rows, uint32_t lowest, uint32_t weight, uint32_t* slots) {
   if (weight == 1)
@@ -118,7 +118,7 @@ std::optional<BatchGroups> group_by_hashing(const KeyLayout& layout, const KeySp
   for (size_t first = 0; first < keys.count; first += kSampleRows) {
     const size_t count = std::min(kSampleRows, keys.count - first);
     table.add(keys.slice(first, count), &groups.slot_of_row[first], is_new);
-    // Among evenly used groups that are few enough, an eighth of the first sample would be repetitions.
+    // With few enough groups of even size, at least an eighth of the first sample would be repeated keys.
     if (table.size() > most_groups || (first == 0 && table.size() > kSampleRows - kSampleRows / 16)) return {};
   }
   groups.slots = table.size();

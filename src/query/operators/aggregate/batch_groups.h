@@ -1,4 +1,4 @@
-// The first level of grouping: one batch by itself, as long as that leaves far fewer groups than rows.
+// Pre-aggregation, the first level of grouping: one batch by itself, if that leaves far fewer groups than rows.
 #pragma once
 
 #include <optional>
@@ -9,17 +9,17 @@
 
 namespace quorvane {
 
-/// Gives every row a slot. Rows of one slot have equal keys; but some slots may have no rows, and since a dictionary
-/// may hold a text twice, equal keys may be in two slots.
+/// A slot for every row of a batch. Rows of one slot have equal keys. Some slots may have no rows, and equal keys may
+/// be in two slots, since a dictionary may hold a text twice.
 struct BatchGroups {
   size_t slots = 0;
-  PoolVector<uint32_t> slot_of_row;  // Is empty if there are no key columns.
-  PoolVector<uint32_t> first_rows;   // Has the first row of each slot that has one; they ascend.
+  PoolVector<uint32_t> slot_of_row;  // Empty if there are no key columns.
+  PoolVector<uint32_t> first_rows;   // The first row of each slot that has one, ascending.
 
   uint32_t slot_of(uint32_t row) const { return slot_of_row.empty() ? 0 : slot_of_row[row]; }
 };
 
-/// Groups without hashing: dictionary keys and integers of a narrow range are the slots. Returns nothing for other
+/// Groups by perfect hashing: dictionary codes and integers of a narrow range are the slots. Returns nothing for other
 /// keys.
 std::optional<BatchGroups> group_by_codes(std::span<const ArrayPtr> columns, size_t rows);
 

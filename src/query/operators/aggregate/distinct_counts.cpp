@@ -1,8 +1,8 @@
-// COUNT(DISTINCT): counts the different pairs of value and group.
+// COUNT(DISTINCT): counts the distinct pairs of value and group.
 //
-// Where most pairs are different, tables of them would be as large as the pairs themselves, and would be
-// fetched from memory and grown with every wave. So pairs wait, sorted by hash, until a sample shows that
-// half of them are repeats. Those that wait to the end are counted in tables that never leave the cache.
+// Where most pairs are distinct, hash tables would be as large as the pairs themselves, and every round would have to
+// fetch them from memory and grow them. So pairs are buffered, partitioned by hash, until a sample shows that half of
+// them are duplicates. Pairs that stay buffered to the end are counted in tables that never leave the cache.
 
 #include <arrow/array.h>
 
@@ -47,18 +47,18 @@ class DistinctCounts final : public GroupValues {
                                   : RangedKeys();
     };
     for (RangedKeys& pairs : map_ordered(context, batches, sort_pairs)) {
-      add_in_blocks(sample_, pairs.share(0, kRangeBits), [](auto...) {});
-      waiting_count_ += pairs.size();
-      waiting_.push_back(std::move(pairs));
+      add_in_blocks(sample_, pairs.slice(0, kRangeBits), [](auto...) {});
+      buffered_count_ += pairs.size();
+      buffered_.push_back(std::move(pairs));
     }
     const uint64_t uncharged = (expected_pairs() - std::min(expected_pairs(), counted_)) * kBytesPerKeptValue;
-    const bool has_many_repeats = waiting_count_ >= std::max<uint64_t>(work_sizes().wave_keys, 2 * expected_pairs());
+    const bool has_many_repeats = buffered_count_ >= std::max<uint64_t>(work_sizes().round_keys, 2 * expected_pairs());
     if (has_many_repeats || uncharged > context.memory.limit - context.memory.used)
-      sift_waiting(false, charge, context);
+      deduplicate_buffered(false, charge, context);
   }
 
   void close(size_t id_limit, MemoryCharge& charge, CallContext& context) override {
-    sift_waiting(true, charge, context);
+    deduplicate_buffered(true, charge, context);
     counts_.assign(id_limit, 0);
     if (columns_ == 1) counts_[0] = counted_;
     parallel_for(context, partitions_.size(), [&](size_t i) { count(partitions_[i].groups); });
@@ -74,28 +74,29 @@ class DistinctCounts final : public GroupValues {
  private:
   struct alignas(64) Partition {
     std::unique_ptr<GroupTable> pairs;
-    PoolVector<GroupId> groups;  // Has the group of each pair.
+    PoolVector<GroupId> groups;  // The group of each pair.
   };
 
   uint64_t expected_pairs() const { return uint64_t{sample_.size()} << kRangeBits; }
 
-  void sift_waiting(bool is_last, MemoryCharge& charge, CallContext& context) {
-    if (partitions_.empty()) partitions_.resize(1 << partition_bits_for(waiting_count_));
+  void deduplicate_buffered(bool is_last, MemoryCharge& charge, CallContext& context) {
+    if (partitions_.empty()) partitions_.resize(1 << partition_bits_for(buffered_count_));
     uint64_t pairs = 0;
-    for (size_t size : map_ordered(context, partitions_.size(), [&](size_t i) { return sift_partition(i, is_last); }))
+    for (size_t size :
+         map_ordered(context, partitions_.size(), [&](size_t i) { return deduplicate_partition(i, is_last); }))
       pairs += size;
-    waiting_.clear();
-    waiting_count_ = 0;
+    buffered_.clear();
+    buffered_count_ = 0;
     charge.add((pairs - counted_) * kBytesPerKeptValue);
     counted_ = pairs;
   }
 
-  /// Returns how many different pairs the partition has had.
-  size_t sift_partition(size_t number, bool is_last) {
+  /// Returns how many distinct pairs the partition has seen.
+  size_t deduplicate_partition(size_t number, bool is_last) {
     auto& [pairs, groups] = partitions_[number];
     if (!pairs) pairs = std::make_unique<GroupTable>(layout_);
-    const size_t expected = std::min(expected_pairs(), counted_ + waiting_count_) / partitions_.size();
-    // A table that is dropped at once may be roomy, which spares new pairs most collisions.
+    const size_t expected = std::min(expected_pairs(), counted_ + buffered_count_) / partitions_.size();
+    // A table that is freed right away can afford to be sparse, which avoids most collisions.
     pairs->reserve(is_last && pairs->size() == 0 ? 2 * expected : expected + expected / 32);
     groups.reserve(columns_ == 1 ? 0 : expected + expected / 8);
 
@@ -110,9 +111,9 @@ class DistinctCounts final : public GroupValues {
       groups.resize(count);
     };
     const int bits = std::countr_zero(partitions_.size());
-    for (size_t i = 0; i < waiting_.size(); ++i) {
-      if (i + 1 < waiting_.size()) waiting_[i + 1].prefetch_share(number, bits);
-      add_in_blocks(*pairs, waiting_[i].share(number, bits), note_groups);
+    for (size_t i = 0; i < buffered_.size(); ++i) {
+      if (i + 1 < buffered_.size()) buffered_[i + 1].prefetch_slice(number, bits);
+      add_in_blocks(*pairs, buffered_[i].slice(number, bits), note_groups);
     }
     const size_t size = pairs->size();
     if (is_last) pairs.reset();
@@ -127,18 +128,18 @@ class DistinctCounts final : public GroupValues {
       for (GroupId group : groups) add(group, 1);
       return;
     }
-    // Lanes would fight over so few counters.
+    // Workers would contend for so few counters.
     std::vector<uint32_t> own(counts_.size());
     for (GroupId group : groups) ++own[group];
     for (GroupId group = 0; group < own.size(); ++group)
       if (own[group]) add(group, own[group]);
   }
 
-  const size_t columns_;  // A pair is the value and then the group, so that the id isn't in the word that is scrambled.
+  const size_t columns_;  // The value comes first, so that the group id isn't in the word that is scrambled.
   const KeyLayout layout_;
-  GroupTable sample_;  // Has all pairs of the first range of hashes.
-  std::vector<RangedKeys> waiting_;
-  uint64_t waiting_count_ = 0;
+  GroupTable sample_;  // All pairs of the first hash range.
+  std::vector<RangedKeys> buffered_;
+  uint64_t buffered_count_ = 0;
   std::vector<Partition> partitions_;
   uint64_t counted_ = 0;
   PoolVector<int64_t> counts_;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr size_t kBlockKeys = 512;
 
-/// Keeps collisions rare: a slot is only 4 bytes, and a collision costs a mispredicted branch.
+/// A low load factor is cheap: a slot is only 4 bytes, and a collision costs a mispredicted branch.
 constexpr size_t kSlotsPerGroup = 3;
 
 /// Returns the keys with room for NULL bits.
@@ -79,7 +79,7 @@ void GroupTable::add_block(const KeySpan& block, uint32_t* groups, uint8_t* is_n
   const size_t width = Width ? Width : width_;
   const uint64_t* words = block.words;
 
-  // Most keys are in their home slot. Looking there in short loops without a branch lets many loads overlap.
+  // Most keys are in their home slot. Checking it in short branch-free loops lets many cache misses overlap.
   const size_t count = block.count;
   for (size_t i = 0; i < count; ++i) groups[i] = slots_[home(words[i * width])] - 1;
   bool is_missed[kBlockKeys];

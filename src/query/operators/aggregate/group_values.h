@@ -1,5 +1,5 @@
-// The aggregates that can't fold their values into a state of fixed size. They get each value with the id of
-// its group, once the groups of a wave are known, and answer when all rows have come.
+// The holistic aggregates, which have no state of fixed size. They receive each value with the id of its group, once
+// the groups of a round are known, and compute their results after the last row.
 #pragma once
 
 #include <memory>
@@ -14,7 +14,7 @@ namespace quorvane {
 
 inline constexpr uint64_t kBytesPerKeptValue = 8;
 
-/// Is one batch without its NULLs: the GroupId of each row, as UInt32, and its value.
+/// One batch without its NULLs: the GroupId of each row, as UInt32, and its value.
 struct GroupedValues {
   ArrayPtr groups;
   ArrayPtr values;
@@ -25,20 +25,20 @@ class GroupValues {
  public:
   virtual ~GroupValues() = default;
 
-  /// Takes the next wave. It asks for each batch once, in a pool task.
+  /// Takes the next round. It asks for each batch once, in a pool task.
   virtual void add(size_t batches, FunctionRef<GroupedValues(size_t)> batch, MemoryCharge&, CallContext&) = 0;
 
-  /// Follows the last wave. All ids are below the limit.
+  /// Must be called after the last round. All group ids are below `id_limit`.
   virtual void close(size_t id_limit, MemoryCharge&, CallContext&) = 0;
 
-  /// Returns the results of some groups. Any number of lanes may ask.
+  /// Returns the results of some groups. Thread-safe.
   virtual ArrayPtr finish(const Aggregate&, std::span<const GroupId>) const = 0;
 };
 
 /// Serves percentiles and the lists of texts.
 std::unique_ptr<GroupValues> make_value_lists(const TypePtr& input);
 
-/// Serves COUNT(DISTINCT). It doesn't look at the ids if there is only one group.
+/// Serves COUNT(DISTINCT). With `has_one_group` the group ids are ignored.
 std::unique_ptr<GroupValues> make_distinct_counts(const TypePtr& input, bool has_one_group);
 
 }  // namespace quorvane

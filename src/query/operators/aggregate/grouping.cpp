@@ -19,56 +19,56 @@ namespace quorvane {
 namespace {
 
 constexpr uint64_t kBytesPerGroup = 112;
-constexpr uint64_t kWeightOfParcel = 64;
+constexpr uint64_t kWeightOfBatch = 64;
 
-/// Is what the aggregates need of one batch, beside its Parcel.
+/// What the aggregates need of one batch, beside its PartitionedKeys.
 struct AggregateInputs {
-  std::vector<ArrayPtr> firsts;  // Has a cell for each entry.
-  StateAggregates::AggregateInputs folded;
-  std::vector<ArrayPtr> kept;  // Has a cell for each row.
+  std::vector<ArrayPtr> firsts;  // One cell for each entry.
+  StateAggregates::AggregateInputs states;
+  std::vector<ArrayPtr> kept;  // One cell for each row.
 };
 
-struct Wave {
-  std::vector<PartitionedKeys> parcels;
-  std::vector<AggregateInputs> cargo;
-  uint64_t weight = 0;  // Counts the entries and rows that it holds, and some for each parcel.
+struct Round {
+  std::vector<PartitionedKeys> batches;
+  std::vector<AggregateInputs> inputs;
+  uint64_t weight = 0;  // A measure of memory: its entries and rows, and a constant for each batch.
 
-  void append(Wave later) {
-    std::ranges::move(later.parcels, std::back_inserter(parcels));
-    std::ranges::move(later.cargo, std::back_inserter(cargo));
+  void append(Round later) {
+    std::ranges::move(later.batches, std::back_inserter(batches));
+    std::ranges::move(later.inputs, std::back_inserter(inputs));
     weight += later.weight;
   }
 };
 
-/// Is a piece of the result: the groups that one batch was the first to have.
+/// One morsel of the result: the groups that first appeared in one batch.
 struct NewGroups {
   PoolVector<GroupId> ids;
   std::vector<ArrayPtr> firsts;
   uint64_t bytes = 0;
 };
 
-GroupedValues grouped_values(const PartitionedKeys& parcel, const ArrayPtr& column) {
+GroupedValues grouped_values(const PartitionedKeys& keys, const ArrayPtr& column) {
   FixedWriter<GroupId> ids(arrow::uint32(), column->length());
-  parcel.groups_of_rows(std::span(ids.data(), column->length()));
+  keys.groups_of_rows(std::span(ids.data(), column->length()));
   const GroupedValues all{ids.finish(), with_plain_nulls(column)};
   if (all.values->null_count() == 0) return all;
   const PoolVector<uint32_t> rows = valid_rows(*all.values);
   return {take_rows(*all.groups, rows), take_rows(*all.values, rows)};
 }
 
-NewGroups new_groups_of(const PartitionedKeys& parcel, std::span<const ArrayPtr> firsts) {
-  const PoolVector<uint32_t> entries = parcel.new_entries();
+NewGroups new_groups_of(const PartitionedKeys& keys, std::span<const ArrayPtr> firsts) {
+  const PoolVector<uint32_t> entries = keys.new_entries();
   NewGroups groups{.ids = PoolVector<GroupId>(entries.size()), .bytes = entries.size() * kBytesPerGroup};
   if (entries.empty()) return groups;
-  for (size_t i = 0; i < entries.size(); ++i) groups.ids[i] = parcel.group_of(entries[i]);
+  for (size_t i = 0; i < entries.size(); ++i) groups.ids[i] = keys.group_of(entries[i]);
   for (const ArrayPtr& column : firsts) {
-    groups.firsts.push_back(entries.size() == parcel.size() ? column : take_rows(*column, entries));
+    groups.firsts.push_back(entries.size() == keys.size() ? column : take_rows(*column, entries));
     groups.bytes += text_bytes(*groups.firsts.back());
   }
   return groups;
 }
 
-/// Returns the place of an item in a list, to which it is added if it is new.
+/// Returns the index of an item in a list, after appending it if it is new.
 template <class T>
 size_t place_in(std::vector<T>& list, const T& item) {
   const size_t place = std::ranges::find(list, item) - list.begin();
@@ -76,8 +76,8 @@ size_t place_in(std::vector<T>& list, const T& item) {
   return place;
 }
 
-/// Computes aggregates by keys. They are of three sorts: the values of first rows, which also show the keys, those
-/// that are folded, and those that keep values.
+/// Partitioned hash aggregation. It knows three sorts of aggregates: values of a group's first row (which is also how
+/// keys are output), aggregates with a fixed-size state, and holistic aggregates, which keep their values.
 class Aggregation {
  public:
   Aggregation(ArrowSchemaPtr input, std::span<const int> keys, std::vector<Aggregate> aggregates, MemoryCharge& charge,
@@ -97,14 +97,14 @@ class Aggregation {
 
   void read(const Stream& input, uint64_t enough) {
     const WorkSizes& sizes = work_sizes();
-    size_t wave_pieces = sizes.first_wave_pieces;
-    for (size_t done = 0; done < input.pieces && group_count_ < enough;) {
-      const size_t pieces = std::min(wave_pieces, input.pieces - done);
-      const uint64_t weight = read_pieces(input, done, pieces, enough);
-      done += pieces;
-      // Light pieces may come in larger waves, but the next ones may be unlike them.
-      wave_pieces =
-          std::clamp(sizes.wave_keys * pieces / (weight + 1), sizes.first_wave_pieces, sizes.most_wave_pieces);
+    size_t round_morsels = sizes.first_round_morsels;
+    for (size_t done = 0; done < input.morsels && group_count_ < enough;) {
+      const size_t morsels = std::min(round_morsels, input.morsels - done);
+      const uint64_t weight = read_morsels(input, done, morsels, enough);
+      done += morsels;
+      // Light morsels allow larger rounds, but only up to a limit, since the next morsels may be heavier.
+      round_morsels =
+          std::clamp(sizes.round_keys * morsels / (weight + 1), sizes.first_round_morsels, sizes.max_round_morsels);
     }
     if (!groups_) start(0);
     const size_t id_limit = std::max<size_t>(groups_->id_limit(), 1);
@@ -116,19 +116,19 @@ class Aggregation {
   void add_empty_group() {
     NewGroups& group = found_.emplace_back(NewGroups{.ids = {0}});
     for (int column : first_columns_) group.firsts.push_back(make_null_array(input_->field(column)->type(), 1));
-    folded_.grow(0, 1);
+    states_.grow(0, 1);
   }
 
-  size_t pieces() const { return found_.size(); }
+  size_t morsels() const { return found_.size(); }
 
-  BatchPtr finish(size_t piece, const ArrowSchemaPtr& schema) const {
-    const NewGroups& groups = found_[piece];
+  BatchPtr finish(size_t morsel, const ArrowSchemaPtr& schema) const {
+    const NewGroups& groups = found_[morsel];
     std::vector<ArrayPtr> columns;
     for (size_t i = 0; i < aggregates_.size(); ++i) {
       if (aggregates_[i].kind == AggregateKind::first)
         columns.push_back(groups.firsts[places_[i]]);
-      else if (is_folded(aggregates_[i].kind))
-        columns.push_back(folded_.finish(places_[i], groups.ids));
+      else if (has_fixed_state(aggregates_[i].kind))
+        columns.push_back(states_.finish(places_[i], groups.ids));
       else
         columns.push_back(kept_[places_[i]]->finish(aggregates_[i], groups.ids));
     }
@@ -136,10 +136,10 @@ class Aggregation {
   }
 
  private:
-  /// Returns the aggregate's place among those of its sort.
+  /// Returns the aggregate's index among those of its sort.
   size_t assign_place(const Aggregate& aggregate) {
     if (aggregate.kind == AggregateKind::first) return place_in(first_columns_, aggregate.column);
-    if (is_folded(aggregate.kind)) return folded_.add(aggregate, input_type(aggregate));
+    if (has_fixed_state(aggregate.kind)) return states_.add(aggregate, input_type(aggregate));
     const bool is_count = aggregate.kind == AggregateKind::count_distinct;
     const size_t place = place_in(kept_columns_, std::pair(aggregate.column, is_count));
     if (place == kept_.size())
@@ -148,10 +148,10 @@ class Aggregation {
     return place;
   }
 
-  /// Returns the weight of the pieces.
-  uint64_t read_pieces(const Stream& input, size_t first, size_t count, uint64_t enough) {
-    std::vector<Wave> parts(count);
-    auto is_heavy = [](const Wave& part) { return part.weight > work_sizes().piece_keys; };
+  /// Returns the total weight of the morsels.
+  uint64_t read_morsels(const Stream& input, size_t first, size_t count, uint64_t enough) {
+    std::vector<Round> parts(count);
+    auto is_heavy = [](const Round& part) { return part.weight > work_sizes().morsel_keys; };
     parallel_for(context_, count, [&](size_t i) {
       input.produce(first + i, [&](const BatchPtr& batch) {
         pack(*batch, parts[i]);
@@ -159,73 +159,73 @@ class Aggregation {
       });
     });
 
-    const size_t waves = divide_up(input.pieces - first, count);
+    const size_t rounds = divide_up(input.morsels - first, count);
     uint64_t weight = 0;
-    Wave wave;
-    wave.parcels.reserve(count);
+    Round round;
+    round.batches.reserve(count);
     for (size_t i = 0; i < count; ++i) {
       weight += parts[i].weight;
       if (!is_heavy(parts[i])) {
-        wave.append(std::move(parts[i]));
+        round.append(std::move(parts[i]));
         continue;
       }
-      // A task can't wait for a wave to be added, so a piece that is too heavy to hold runs again on this thread.
+      // A task can't wait for a round to be added, so a morsel that is too heavy to hold runs again on this thread.
       parts[i] = {};
       input.produce(first + i, [&](const BatchPtr& batch) {
-        pack(*batch, wave);
-        if (wave.weight >= work_sizes().wave_keys) add_wave(std::exchange(wave, {}), waves);
+        pack(*batch, round);
+        if (round.weight >= work_sizes().round_keys) add_round(std::exchange(round, {}), rounds);
         return group_count_ < enough;
       });
       if (group_count_ >= enough) return weight;
     }
-    add_wave(std::move(wave), waves);
+    add_round(std::move(round), rounds);
     return weight;
   }
 
-  void pack(const arrow::RecordBatch& batch, Wave& wave) const {
+  void pack(const arrow::RecordBatch& batch, Round& round) const {
     if (batch.num_rows() == 0) return;
-    PartitionedKeys& parcel = wave.parcels.emplace_back(layout_, columns_at(batch, keys_), batch.num_rows());
-    wave.cargo.push_back(pack_cargo(batch, parcel));
-    if (parcel.local && kept_.empty()) parcel.local->slot_of_row = PoolVector<uint32_t>();
-    wave.weight += kWeightOfParcel + (kept_.empty() ? parcel.size() : batch.num_rows());
+    PartitionedKeys& keys = round.batches.emplace_back(layout_, columns_at(batch, keys_), batch.num_rows());
+    round.inputs.push_back(pack_inputs(batch, keys));
+    if (keys.local && kept_.empty()) keys.local->slot_of_row = PoolVector<uint32_t>();
+    round.weight += kWeightOfBatch + (kept_.empty() ? keys.size() : batch.num_rows());
   }
 
-  AggregateInputs pack_cargo(const arrow::RecordBatch& batch, const PartitionedKeys& parcel) const {
-    AggregateInputs cargo{.folded = folded_.pack(batch, parcel)};
-    for (int column : first_columns_) cargo.firsts.push_back(parcel.by_entry(batch.column(column)));
-    for (const auto& [column, is_count] : kept_columns_) cargo.kept.push_back(batch.column(column));
-    return cargo;
+  AggregateInputs pack_inputs(const arrow::RecordBatch& batch, const PartitionedKeys& keys) const {
+    AggregateInputs inputs{.states = states_.pack(batch, keys)};
+    for (int column : first_columns_) inputs.firsts.push_back(keys.by_entry(batch.column(column)));
+    for (const auto& [column, is_count] : kept_columns_) inputs.kept.push_back(batch.column(column));
+    return inputs;
   }
 
   void start(uint64_t expected_entries) {
     groups_.emplace(layout_, keys_.empty() ? 0 : expected_entries);
-    folded_.start(groups_->partition_bits());
+    states_.start(groups_->partition_bits());
   }
 
-  /// The first wave decides on the partitions, as one of so many.
-  void add_wave(Wave wave, size_t waves) {
-    if (wave.parcels.empty()) return;
-    if (!groups_) start(entry_count(wave.parcels) * waves);
-    groups_->add(wave.parcels, context_, [&](std::span<const PartitionedGroups::PartitionSlice> shares) {
-      folded_.grow(shares[0].partition, groups_->size_of(shares[0].partition));
-      for (size_t i = 0; i < shares.size(); ++i) {
-        if (i + 1 < shares.size()) folded_.prefetch(wave.cargo[shares[i + 1].parcel].folded, shares[i + 1]);
-        folded_.fold(wave.cargo[shares[i].parcel].folded, shares[i]);
+  /// The first round fixes the number of partitions, on the assumption that `rounds` similar ones will come.
+  void add_round(Round round, size_t rounds) {
+    if (round.batches.empty()) return;
+    if (!groups_) start(entry_count(round.batches) * rounds);
+    groups_->add(round.batches, context_, [&](std::span<const PartitionedGroups::PartitionSlice> slices) {
+      states_.grow(slices[0].partition, groups_->size_of(slices[0].partition));
+      for (size_t i = 0; i < slices.size(); ++i) {
+        if (i + 1 < slices.size()) states_.prefetch(round.inputs[slices[i + 1].batch].states, slices[i + 1]);
+        states_.accumulate(round.inputs[slices[i].batch].states, slices[i]);
       }
     });
     auto find_new = [&](size_t i) {
-      wave.cargo[i].folded = {};  // Freeing it here spares the calling thread that work.
-      return new_groups_of(wave.parcels[i], std::exchange(wave.cargo[i].firsts, {}));
+      round.inputs[i].states = {};  // Freeing it in the task spares the calling thread.
+      return new_groups_of(round.batches[i], std::exchange(round.inputs[i].firsts, {}));
     };
-    for (NewGroups& groups : map_ordered(context_, wave.parcels.size(), find_new)) {
+    for (NewGroups& groups : map_ordered(context_, round.batches.size(), find_new)) {
       if (groups.ids.empty()) continue;
       charge_.add(groups.bytes);
       group_count_ += groups.ids.size();
       found_.push_back(std::move(groups));
     }
     for (size_t place = 0; place < kept_.size(); ++place) {
-      auto batch = [&](size_t i) { return grouped_values(wave.parcels[i], wave.cargo[i].kept[place]); };
-      kept_[place]->add(wave.parcels.size(), batch, charge_, context_);
+      auto batch = [&](size_t i) { return grouped_values(round.batches[i], round.inputs[i].kept[place]); };
+      kept_[place]->add(round.batches.size(), batch, charge_, context_);
     }
   }
 
@@ -238,8 +238,8 @@ class Aggregation {
   CallContext& context_;
 
   std::vector<int> first_columns_;
-  StateAggregates folded_;
-  std::vector<std::pair<int, bool>> kept_columns_;  // Tells for each whether only a distinct count is kept.
+  StateAggregates states_;
+  std::vector<std::pair<int, bool>> kept_columns_;  // The column, and whether it is only counted.
   std::vector<std::unique_ptr<GroupValues>> kept_;
 
   std::optional<PartitionedGroups> groups_;
@@ -250,7 +250,7 @@ class Aggregation {
 Aggregate first_of(int column) { return {.kind = AggregateKind::first, .column = column}; }
 
 Stream results_of(std::shared_ptr<const Aggregation> aggregation, const ArrowSchemaPtr& schema) {
-  return {schema, aggregation->pieces(), [=](size_t piece, Emit emit) { emit(aggregation->finish(piece, schema)); }};
+  return {schema, aggregation->morsels(), [=](size_t morsel, Emit emit) { emit(aggregation->finish(morsel, schema)); }};
 }
 
 }  // namespace
@@ -266,7 +266,7 @@ Stream aggregate_rows(const Stream& input, std::span<const int> keys, std::span<
   for (const Aggregate& column : columns)
     fields.push_back(arrow::field("", aggregate_type(column, aggregation->input_type(column))));
   aggregation->read(input, kNoLimit);
-  if (keys.empty() && aggregation->pieces() == 0) aggregation->add_empty_group();
+  if (keys.empty() && aggregation->morsels() == 0) aggregation->add_empty_group();
   return results_of(aggregation, arrow::schema(fields));
 }
 

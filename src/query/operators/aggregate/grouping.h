@@ -1,10 +1,10 @@
-// Groups rows by key columns: for aggregates, for DISTINCT and for the partitions of windows.
+// Hash grouping by key columns: for aggregates, for DISTINCT and for the partitions of windows.
 //
-// Keys of every type are equal if their bits are, and NULL is a value like any other. Groups come in
-// the order of their first rows, and no result depends on the number of lanes.
+// Keys of every type are equal if their bits are, and NULL is a value like any other. Groups come in the order of their
+// first rows, and no result depends on the number of workers.
 //
-// The input is read at once, on the pool; the streams returned only hand out what was found. Each
-// group costs the charge 112 bytes and the length of its texts, each value kept for an aggregate 8.
+// These are pipeline breakers: they consume their input at once, on the pool, and the returned stream only hands out
+// the result. Each group is charged 112 bytes plus the length of its texts, and each value kept for an aggregate 8.
 #pragma once
 
 #include <span>
@@ -22,13 +22,12 @@ namespace quorvane {
 Stream aggregate_rows(const Stream&, std::span<const int> keys, std::span<const Aggregate>, MemoryCharge&,
                       CallContext&);
 
-/// Returns the first row of each group, with all columns. Stops reading some time after it has
-/// found `enough` of them.
+/// Returns the first row of each group, with all columns. Stops reading soon after it has found `enough` of them.
 Stream distinct_rows(const Stream&, std::span<const int> keys, MemoryCharge&, CallContext&, uint64_t enough = kNoLimit);
 
 struct GroupAssignment {
   std::vector<uint32_t> group_of_row;
-  std::vector<uint32_t> first_rows;  // Has one row for each group; they ascend.
+  std::vector<uint32_t> first_rows;  // One for each group, ascending.
 };
 
 /// Numbers the groups of a batch from 0 on. It charges nothing.

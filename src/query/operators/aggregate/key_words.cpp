@@ -17,7 +17,7 @@
 namespace quorvane {
 namespace {
 
-/// Stands in the place of a NULL number. Any value would do; a rare one doesn't share its hash with real keys.
+/// The value word of a NULL number. Any value would do; a rare one doesn't share its hash with real keys.
 constexpr uint64_t kNullNumber = 0xA0761D6478BD642F;
 
 constexpr size_t kTextBytes = 16;
@@ -35,7 +35,7 @@ constexpr auto kShortTextMasks = [] {
   return masks;
 }();
 
-/// Can be undone, so different words stay different.
+/// A bijection, so different words stay different.
 uint64_t scramble(uint64_t word) {
   word *= 0x9E3779B97F4A7C15;
   return hash_end(word ^ word >> 32);
@@ -50,14 +50,15 @@ int64_t block_size(const arrow::DataType& type) {
   return arrow::is_numeric(list.value_type()->id()) ? list.list_size() * list.value_type()->byte_width() : 0;
 }
 
-/// Makes the words of the texts of one column, and keeps the views that those of long texts point to.
+/// Encodes the texts of one column as words, and owns the views that the words of long texts point to.
 class TextEncoder {
  public:
-  /// May read all bytes between a text and `readable_end`.
+  /// The encoder may read past the end of a text, up to `readable_end`.
   TextEncoder(size_t most_texts, const char* readable_end) : most_texts_(most_texts), readable_end_(readable_end) {}
 
   QUORVANE_ALWAYS_INLINE TextWords operator()(std::string_view text) {
-    if (text.size() >= kTextBytes || readable_end_ - text.data() < std::ptrdiff_t{kTextBytes}) return carefully(text);
+    if (text.size() >= kTextBytes || readable_end_ - text.data() < std::ptrdiff_t{kTextBytes})
+      return encode_slowly(text);
     return short_text(text.data(), text.size());
   }
 
@@ -69,7 +70,7 @@ class TextEncoder {
     return {load<uint64_t>(padded) & mask.first, (load<uint64_t>(padded + 8) & mask.second) | (length + 1) << 56};
   }
 
-  [[gnu::noinline]] TextWords carefully(std::string_view text) {
+  [[gnu::noinline]] TextWords encode_slowly(std::string_view text) {
     if (text.size() >= kTextBytes) {
       long_texts.reserve(most_texts_);  // So the views never move.
       return {hash_bytes(text), long_text_word(&long_texts.emplace_back(text))};
@@ -83,7 +84,7 @@ class TextEncoder {
   const char* readable_end_;
 };
 
-/// Is the place of one column in rows of `width` words.
+/// The position of one column in rows of `width` words.
 struct ColumnWords {
   uint64_t* first;
   size_t width;

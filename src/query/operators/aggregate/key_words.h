@@ -1,17 +1,17 @@
-// Keys of any types as rows of 64-bit words, which are equal exactly if the keys are.
+// Normalised keys: keys of any types as rows of 64-bit words, which are equal exactly if the keys are.
 //
 //   number, date, boolean   | its bits     |
 //   up to 15 bytes of text  | bytes 0 to 7 | bytes 8 to 14, length + 1      |
 //   longer text             | its hash     | address of a string_view, 0xFF |
 //   NULL text               | 0            | 0                              |
 //
-// Bytes and vectors count as text. Only long texts need a look behind the words.
+// Bytes and vectors count as text. Only long texts need a comparison beyond their words.
 //
-// A number needs all its bits, so these value words are followed by a bit for each number that is
-// NULL. Those words are left out where no row needs them.
+// A number needs all its bits, so the value words are followed by a NULL bit for each number. Those words are left
+// out where no row needs them.
 //
-// Keys are never turned back into values. So the first word is scrambled with the other value words,
-// in a way that loses nothing, and is the hash of the key from then on: it is computed only once.
+// Keys are never decoded. So the first word is mixed with the other value words, reversibly, and serves as the key's
+// hash from then on: it is computed only once.
 #pragma once
 
 #include <cstdint>
@@ -24,17 +24,17 @@
 
 namespace quorvane {
 
-/// Tells which words of a key are what. It depends on the plain types of the columns only.
+/// The meaning of each word of a key. It depends only on the plain types of the columns.
 struct KeyLayout {
   /// Throws for a type whose values can't be compared.
   explicit KeyLayout(std::span<const TypePtr>);
 
-  uint32_t value_words = 0;  // Is 1 for a key without columns.
+  uint32_t value_words = 0;  // 1 for a key without columns.
   uint32_t null_words = 0;
-  std::vector<uint32_t> text_ends;  // Has the second word of each text.
+  std::vector<uint32_t> text_ends;  // The index of the second word of each text.
 };
 
-/// Borrows keys that lie one behind the other.
+/// A view of consecutive keys.
 struct KeySpan {
   const uint64_t* words = nullptr;
   size_t count = 0;
@@ -44,7 +44,7 @@ struct KeySpan {
   const uint64_t* operator[](size_t i) const { return words + i * width; }
   KeySpan slice(size_t first, size_t length) const { return {(*this)[first], length, width, has_long_texts}; }
 
-  /// Has its best bits on top.
+  /// The high bits of a hash are the best mixed.
   uint64_t hash(size_t i) const { return words[i * width]; }
 };
 
@@ -58,7 +58,7 @@ class KeyWords {
 
   KeySpan keys() const { return {words_.data(), count_, width_, !long_texts_.empty()}; }
 
-  /// Exchanges the words for the same keys in another order.
+  /// Replaces the words by the same keys in another order.
   void replace_words(PoolVector<uint64_t> reordered) { words_ = std::move(reordered); }
 
  private:

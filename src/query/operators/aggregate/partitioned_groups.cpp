@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "base/assert.h"
 #include "base/bits.h"
 #include "base/error.h"
 #include "base/numbers.h"
@@ -29,6 +30,7 @@ class ScratchBuffer final : private PoolVector<uint64_t>, public arrow::MutableB
 
 PartitionedKeys::PartitionedKeys(const KeyLayout& layout, std::span<const ArrayPtr> key_columns, size_t rows)
     : local(group_by_codes(key_columns, rows)) {
+  QV_ASSERT(rows > 0);
   KeyWords words;
   if (!local) {
     words = KeyWords(layout, key_columns, rows);
@@ -50,6 +52,7 @@ ArrayPtr PartitionedKeys::by_entry(const ArrayPtr& column) const {
 }
 
 ArrayPtr PartitionedKeys::by_place(const ArrayPtr& column) const {
+  QV_ASSERT(!local);
   if (arrow::is_numeric(column->type_id()) && column->type()->byte_width() == 8 && column->null_count() == 0) {
     // Scattering reads the column once; gathering would fetch each of its cache lines for eight partitions.
     const auto* values = column->data()->GetValues<uint64_t>(1);
@@ -91,17 +94,17 @@ PoolVector<uint32_t> PartitionedKeys::new_rows() const {
   return rows;
 }
 
-void PartitionedKeys::prefetch_share(size_t partition, int partition_bits) const {
+void PartitionedKeys::prefetch_slice(size_t partition, int partition_bits) const {
   const size_t first = keys_.first_place(partition, partition_bits);
   const size_t count = keys_.first_place(partition + 1, partition_bits) - first;
-  keys_.prefetch_share(partition, partition_bits);
+  keys_.prefetch_slice(partition, partition_bits);
   prefetch_all(groups_.data() + first, count);
   prefetch_all(is_new_.data() + first, count);
 }
 
-uint64_t entry_count(std::span<const PartitionedKeys> parcels) {
+uint64_t entry_count(std::span<const PartitionedKeys> batches) {
   uint64_t count = 0;
-  for (const PartitionedKeys& parcel : parcels) count += parcel.size();
+  for (const PartitionedKeys& batch : batches) count += batch.size();
   return count;
 }
 
@@ -116,26 +119,26 @@ size_t PartitionedGroups::id_limit() const {
   return largest << partition_bits_;
 }
 
-void PartitionedGroups::add(std::span<PartitionedKeys> wave, CallContext& context,
-                            FunctionRef<void(std::span<const PartitionSlice>)> fold) {
+void PartitionedGroups::add(std::span<PartitionedKeys> round, CallContext& context,
+                            FunctionRef<void(std::span<const PartitionSlice>)> accumulate) {
   parallel_for(context, tables_.size(), [&](size_t partition) {
-    std::vector<PartitionSlice> shares;
-    shares.reserve(wave.size());
-    for (size_t i = 0; i < wave.size(); ++i) {
-      if (i + 1 < wave.size()) wave[i + 1].prefetch_share(partition, partition_bits_);
-      PartitionedKeys& parcel = wave[i];
-      const KeySpan keys = parcel.keys_.share(partition, partition_bits_);
+    std::vector<PartitionSlice> slices;
+    slices.reserve(round.size());
+    for (size_t i = 0; i < round.size(); ++i) {
+      if (i + 1 < round.size()) round[i + 1].prefetch_slice(partition, partition_bits_);
+      PartitionedKeys& batch = round[i];
+      const KeySpan keys = batch.keys_.slice(partition, partition_bits_);
       if (keys.count == 0) continue;
-      const size_t first = parcel.keys_.first_place(partition, partition_bits_);
-      const std::span groups = std::span(parcel.groups_).subspan(first, keys.count);
-      tables_[partition]->add(keys, groups.data(), &parcel.is_new_[first]);
-      shares.push_back({i, partition, first, groups});
+      const size_t first = batch.keys_.first_place(partition, partition_bits_);
+      const std::span groups = std::span(batch.groups_).subspan(first, keys.count);
+      tables_[partition]->add(keys, groups.data(), &batch.is_new_[first]);
+      slices.push_back({i, partition, first, groups});
     }
-    if (!shares.empty()) fold(shares);
-    for (const int bits = partition_bits_; const PartitionSlice& share : shares)
-      for (GroupId& group : share.groups) group = group << bits | partition;
+    if (!slices.empty()) accumulate(slices);
+    for (const int bits = partition_bits_; const PartitionSlice& slice : slices)
+      for (GroupId& group : slice.groups) group = group << bits | partition;
   });
-  for (PartitionedKeys& parcel : wave) parcel.keys_ = {};
+  for (PartitionedKeys& batch : round) batch.keys_ = {};
   if (id_limit() >= GroupTable::kAbsent)
     throw Error{ErrorKind::unsupported, "Too many groups: a query can tell at most about 4 billion keys apart"};
 }
@@ -143,21 +146,21 @@ void PartitionedGroups::add(std::span<PartitionedKeys> wave, CallContext& contex
 std::vector<uint32_t> PartitionedGroups::add_columns(std::span<const ArrayPtr> key_columns,
                                                      std::span<GroupId> group_of_row, CallContext& context) {
   std::vector<uint32_t> first_rows;
-  for (size_t first = 0; first < group_of_row.size(); first += work_sizes().wave_keys) {
-    const size_t end = std::min(first + work_sizes().wave_keys, group_of_row.size());
+  for (size_t first = 0; first < group_of_row.size(); first += work_sizes().round_keys) {
+    const size_t end = std::min(first + work_sizes().round_keys, group_of_row.size());
     auto start_of = [&](size_t i) { return first + i * kMorselRows; };
     auto rows_in = [&](size_t i) { return std::min<size_t>(kMorselRows, end - start_of(i)); };
-    std::vector<PartitionedKeys> parcels = map_ordered(context, divide_up(end - first, kMorselRows), [&](size_t i) {
+    std::vector<PartitionedKeys> batches = map_ordered(context, divide_up(end - first, kMorselRows), [&](size_t i) {
       std::vector<ArrayPtr> columns;
       for (const ArrayPtr& column : key_columns) columns.push_back(column->Slice(start_of(i), rows_in(i)));
       return PartitionedKeys(layout_, columns, rows_in(i));
     });
-    add(parcels, context);
-    const auto new_rows = map_ordered(context, parcels.size(), [&](size_t i) {
-      parcels[i].groups_of_rows(group_of_row.subspan(start_of(i), rows_in(i)));
-      return parcels[i].new_rows();
+    add(batches, context);
+    const auto new_rows = map_ordered(context, batches.size(), [&](size_t i) {
+      batches[i].groups_of_rows(group_of_row.subspan(start_of(i), rows_in(i)));
+      return batches[i].new_rows();
     });
-    for (size_t i = 0; i < parcels.size(); ++i)
+    for (size_t i = 0; i < batches.size(); ++i)
       for (uint32_t row : new_rows[i]) first_rows.push_back(start_of(i) + row);
   }
   return first_rows;

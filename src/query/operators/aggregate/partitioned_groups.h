@@ -1,12 +1,11 @@
-// The second level of grouping: keys are spread by their hashes over partitions, each with a GroupTable
-// small enough for a core's cache. Batches come in waves, and each wave takes two parallel steps:
+// The second level of grouping: keys are radix-partitioned by their hashes, and each partition has a GroupTable small
+// enough for a core's cache. Batches come in rounds, and each round takes two parallel steps:
 //
-//   1. Each batch becomes a Parcel: its entries, sorted by partition.
-//   2. Each partition adds its share of every parcel, in the order of the parcels.
+//   1. Each batch becomes PartitionedKeys: its entries, sorted by partition.
+//   2. Each partition adds its slice of every batch, in the order of the batches.
 //
-// After that a parcel knows the groups of its entries, and which entries were the first of theirs. So
-// values are folded in the order of their rows and groups are found in the order of their first rows,
-// whatever the hashes, the waves and the number of lanes.
+// After that a batch knows the groups of its entries, and which entries started a group. So values are accumulated in
+// row order and groups are found in the order of their first rows, whatever the hashes, rounds and workers.
 #pragma once
 
 #include <memory>
@@ -22,11 +21,11 @@
 
 namespace quorvane {
 
-/// Names a group by its partition, in the low bits, and its number there. Ids have gaps, and differ from run to run.
+/// A group's partition, in the low bits, and its number there. Ids have gaps, and differ from process to process.
 using GroupId = uint32_t;
 
-/// Holds the keys of one batch. Its entries are the batch's own groups or, where those didn't pay, its rows. Each
-/// entry has a place in the order by partition.
+/// The keys of one batch, sorted by partition. Its entries are the groups of the pre-aggregated batch or, where
+/// pre-aggregation didn't pay, its rows. An entry's place is its position in the sorted order.
 class PartitionedKeys {
  public:
   /// Needs at least one row.
@@ -39,13 +38,13 @@ class PartitionedKeys {
   /// Returns the cell of a column of the batch for each entry.
   ArrayPtr by_entry(const ArrayPtr& column) const;
 
-  /// Returns the cell for each place, where the entries are the rows.
+  /// Returns the cell for each place. The entries must be the rows.
   ArrayPtr by_place(const ArrayPtr& column) const;
 
-  /// Gives up all but the keys.
+  /// Moves the keys out.
   RangedKeys keys() && { return std::move(keys_); }
 
-  // These answer once the parcel has been added.
+  // These are valid after PartitionedGroups::add.
   GroupId group_of(uint32_t entry) const { return groups_[places_[entry]]; }
   void groups_of_rows(std::span<GroupId>) const;
   PoolVector<uint32_t> new_entries() const;
@@ -56,7 +55,7 @@ class PartitionedKeys {
  private:
   friend class PartitionedGroups;
 
-  void prefetch_share(size_t partition, int partition_bits) const;
+  void prefetch_slice(size_t partition, int partition_bits) const;
 
   PoolVector<uint32_t> places_;
 
@@ -70,15 +69,15 @@ uint64_t entry_count(std::span<const PartitionedKeys>);
 
 class PartitionedGroups {
  public:
-  /// Is what one parcel has for one partition.
+  /// The entries of one batch that belong to one partition.
   struct PartitionSlice {
-    size_t parcel;
+    size_t batch;
     size_t partition;
     size_t first_place;
-    std::span<uint32_t> groups;  // Has the numbers within the partition.
+    std::span<uint32_t> groups;  // Group numbers within the partition.
   };
 
-  /// Has as many partitions as that many entries are worth, and refers to the layout.
+  /// Chooses the number of partitions from `expected_entries`. The layout must outlive this object.
   PartitionedGroups(const KeyLayout&, uint64_t expected_entries);
 
   int partition_bits() const { return partition_bits_; }
@@ -87,12 +86,12 @@ class PartitionedGroups {
   /// Returns a number above all ids given so far.
   size_t id_limit() const;
 
-  /// Runs step 2. `fold` gets the shares of one partition, if it has any, once their groups exist.
+  /// Runs step 2. `accumulate` gets the slices of one partition, if it has any, once their groups exist.
   void add(
-      std::span<PartitionedKeys> wave, CallContext&,
-      FunctionRef<void(std::span<const PartitionSlice>)> fold = [](auto) {});
+      std::span<PartitionedKeys> round, CallContext&,
+      FunctionRef<void(std::span<const PartitionSlice>)> accumulate = [](auto) {});
 
-  /// Adds whole columns, in waves, and writes the group of each of their rows. Returns the groups' first rows.
+  /// Adds whole columns, in rounds, and writes the group of each row. Returns the groups' first rows.
   std::vector<uint32_t> add_columns(std::span<const ArrayPtr> key_columns, std::span<GroupId> group_of_row,
                                     CallContext&);
 

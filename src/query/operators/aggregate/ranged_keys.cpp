@@ -33,8 +33,8 @@ RangedKeys::RangedKeys(KeyWords words, std::span<uint32_t> places) : keys_(std::
   keys_.replace_words(std::move(sorted));
 }
 
-void RangedKeys::prefetch_share(size_t partition, int partition_bits) const {
-  const KeySpan keys = share(partition, partition_bits);
+void RangedKeys::prefetch_slice(size_t partition, int partition_bits) const {
+  const KeySpan keys = slice(partition, partition_bits);
   prefetch_all(keys.words, keys.count * keys.width);
 }
 

@@ -1,4 +1,4 @@
-// Keys sorted by the top bits of their hashes, so that each of any 2^n partitions finds its share in one piece.
+// Keys radix-sorted by the top bits of their hashes, so that the slice of each of any 2^n partitions is contiguous.
 #pragma once
 
 #include <array>
@@ -9,10 +9,10 @@
 
 namespace quorvane {
 
-/// Bounds the number of partitions: each has one range of hashes, or several neighbours.
+/// This limits the number of partitions: each has one range of hashes, or several adjacent ones.
 inline constexpr int kRangeBits = 8;
 
-/// Returns the n of as many partitions as that many keys are worth.
+/// Returns log2 of the number of partitions that suits this many keys.
 int partition_bits_for(uint64_t keys);
 
 inline size_t partition_of(uint64_t hash, int partition_bits) { return hash >> 1 >> (63 - partition_bits); }
@@ -21,7 +21,7 @@ class RangedKeys {
  public:
   RangedKeys() = default;
 
-  /// Writes the place at which each key has come to lie. The keys of one range keep their order.
+  /// Writes each key's position in the sorted order. The sort is stable.
   RangedKeys(KeyWords, std::span<uint32_t> places);
 
   size_t size() const { return starts_.back(); }
@@ -29,13 +29,13 @@ class RangedKeys {
     return starts_[partition << (kRangeBits - partition_bits)];
   }
 
-  KeySpan share(size_t partition, int partition_bits) const {
+  KeySpan slice(size_t partition, int partition_bits) const {
     const size_t first = first_place(partition, partition_bits);
     return keys_.keys().slice(first, first_place(partition + 1, partition_bits) - first);
   }
 
-  /// Starts to load a share. It is too short for the processor to notice in time that it is read in order.
-  void prefetch_share(size_t partition, int partition_bits) const;
+  /// Prefetches a slice, which is too short for the hardware prefetcher to help.
+  void prefetch_slice(size_t partition, int partition_bits) const;
 
  private:
   KeyWords keys_;

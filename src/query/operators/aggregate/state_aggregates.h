@@ -1,4 +1,4 @@
-// The way of counts, sums, averages and extremes through both levels of grouping.
+// Carries the aggregates with fixed-size states (counts, sums, averages, extremes) through both levels of grouping.
 #pragma once
 
 #include <memory>
@@ -11,7 +11,7 @@ namespace quorvane {
 
 class StateAggregates {
  public:
-  /// Is what one batch hands on beside its Parcel: states if it has grouped itself, else its values by place.
+  /// What one batch contributes: partial states if it was pre-aggregated, else its values in the order of its keys.
   struct AggregateInputs {
     std::vector<std::unique_ptr<AggregateStates>> states;
     PoolVector<uint32_t> state_of_place;
@@ -21,7 +21,7 @@ class StateAggregates {
   /// Returns the number under which `finish` knows the aggregate. Equal ones are computed once.
   size_t add(const Aggregate&, TypePtr input);
 
-  /// Runs in the task that made the parcel, and needs no `start`.
+  /// Runs in the task that partitioned the keys, and may precede `start`.
   AggregateInputs pack(const arrow::RecordBatch&, const PartitionedKeys&) const;
 
   void start(int partition_bits);
@@ -29,10 +29,10 @@ class StateAggregates {
   /// Makes sure that a partition has states for so many groups.
   void grow(size_t partition, size_t groups);
 
-  /// Starts to load the values that `fold` is going to read.
+  /// Prefetches the values that `accumulate` is going to read.
   static void prefetch(const AggregateInputs&, const PartitionedGroups::PartitionSlice&);
 
-  void fold(const AggregateInputs&, const PartitionedGroups::PartitionSlice&);
+  void accumulate(const AggregateInputs&, const PartitionedGroups::PartitionSlice&);
 
   ArrayPtr finish(size_t number, std::span<const GroupId> groups) const { return states_[number]->finish(groups); }
 

@@ -1,4 +1,4 @@
-// Keeps all values and sorts them by group at the end, for percentiles and the lists of texts.
+// Percentiles and the lists of texts: keeps all values, and counting-sorts them by group at the end.
 
 #include <arrow/array.h>
 
@@ -118,8 +118,8 @@ class ValueLists final : public GroupValues {
 
   // These are made by `close`.
   ArrayPtr values_;
-  PoolVector<uint32_t> rows_;    // Lists the values group by group.
-  PoolVector<uint32_t> starts_;  // Tells where in `rows_` each group starts, and where the last one ends.
+  PoolVector<uint32_t> rows_;    // Indices into `values_`, group by group.
+  PoolVector<uint32_t> starts_;  // Where in `rows_` each group starts, and where the last one ends.
 };
 
 }  // namespace

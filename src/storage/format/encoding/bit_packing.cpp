@@ -11,7 +11,7 @@ namespace {
 using Bytes16 = uint8_t __attribute__((vector_size(16)));
 using Words4 = uint32_t __attribute__((vector_size(16)));
 
-/// Is the largest width at which a number lies within four bytes, wherever in the first it starts.
+/// The largest width at which a number lies within four bytes, wherever in the first it starts.
 constexpr unsigned kWidestInWord = 25;
 
 /// Unpacks four numbers at once: a shuffle gives each its four bytes, and a shift drops the bits before it.

@@ -1,4 +1,4 @@
-// Unsigned numbers of `width` bits each, one behind the other, lowest bit first.
+// Bit packing: unsigned numbers of `width` bits each, back to back, lowest bit first.
 #pragma once
 
 #include <cstddef>
@@ -9,7 +9,7 @@
 
 namespace quorvane {
 
-/// Counts the bytes that must exist behind packed numbers: whole words are read and written, to spare loops an end.
+/// The padding that must exist behind packed numbers. Loops read and write whole words, so they need no scalar tail.
 inline constexpr size_t kSpareBytes = 16;
 
 /// Packs value - base for each value. The width is at most 56.

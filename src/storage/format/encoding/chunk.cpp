@@ -1,4 +1,4 @@
-// Opening a chunk: whatever it comes from, it ends in the few regular forms that the reading loops rely on.
+// Opens a chunk. Whatever its source, it is normalised to the few forms that the decoding loops rely on.
 #include "storage/format/encoding/chunk.h"
 
 #include <arrow/array.h>
@@ -90,7 +90,7 @@ void Chunk::mark_null(uint32_t first, uint32_t end) {
   arrow::bit_util::SetBitsTo(as_bits(own_nulls_), first, end - first, true);
 }
 
-void Chunk::settle_nulls() {
+void Chunk::normalize_nulls() {
   int64_t count = count_set_bits(nulls_, rows_);
   if (count == rows_) layout_.encoding = ChunkForm::absent;
   if (count == rows_ || count == 0) nulls_ = nullptr;
@@ -104,9 +104,9 @@ Chunk::Chunk(ArrayPtr array) : rows_(static_cast<uint32_t>(array->length())), ar
   }
   layout_.encoding = ChunkForm::plain;
   layout_.count = rows_;
-  look_at_values(*array_);
+  wrap_values(*array_);
   layout_.physical = traits(type_).physical;
-  settle_nulls();
+  normalize_nulls();
 }
 
 Chunk::Chunk(ArrayPtr array, const Column& column) : Chunk(std::move(array)) {
@@ -115,7 +115,7 @@ Chunk::Chunk(ArrayPtr array, const Column& column) : Chunk(std::move(array)) {
   layout_.dimension = column.dimension;
 }
 
-void Chunk::look_at_values(const arrow::Array& array) {
+void Chunk::wrap_values(const arrow::Array& array) {
   const arrow::ArrayData& data = *array.data();
   type_ = column_type_of(*array.type()).value_or(ColumnType::null);
   switch (array.type_id()) {
@@ -148,15 +148,15 @@ void Chunk::look_at_values(const arrow::Array& array) {
       return;
     case arrow::Type::STRUCT:
       type_ = ColumnType::blob;
-      return look_at_texts(*static_cast<const arrow::StructArray&>(array).field(0));
+      return wrap_texts(*static_cast<const arrow::StructArray&>(array).field(0));
     default:
       if (is_bytes(*data.type)) type_ = ColumnType::binary;  // Blobs too: these are values, not descriptors.
-      if (is_text(*data.type) || is_bytes(*data.type)) return look_at_texts(array);
+      if (is_text(*data.type) || is_bytes(*data.type)) return wrap_texts(array);
       throw Error{ErrorKind::invalid_input, "No column is stored as ", data.type->ToString()};
   }
 }
 
-void Chunk::look_at_texts(const arrow::Array& array) {
+void Chunk::wrap_texts(const arrow::Array& array) {
   TextColumn texts(array);
   const arrow::ArrayData& entries = texts.is_dictionary() ? *array.data()->dictionary : *array.data();
   large_offsets_ = arrow::is_large_binary_like(entries.type->id());
@@ -193,7 +193,7 @@ Chunk::Chunk(StoredChunk stored)
   if (has_texts && count > 0) check_texts(encoding() == ChunkForm::plain ? count : layout_.offsets.size() / 4 - 1);
   if (encoding() == ChunkForm::dictionary && count > 0) check_codes(count);
   if (count < rows_) add_missing_rows(count);
-  settle_nulls();
+  normalize_nulls();
 }
 
 void Chunk::check_runs() {

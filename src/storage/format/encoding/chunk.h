@@ -1,5 +1,6 @@
-// One column of one segment, as it is encoded. It is checked once, when it is opened; after that no access to a row
-// below `rows()` can fail or leave its bytes, and all its texts are UTF-8. It is immutable: any thread may read it.
+// A column chunk: one column of one segment, in its encoded form. It is validated once, when it is opened; after that
+// no access to a row below `rows()` can fail or leave its bytes, and all its texts are UTF-8. It is immutable, so any
+// thread may read it.
 //
 // Only the NULL bits say whether a row is NULL. What the reading functions give for such a row means nothing.
 #pragma once
@@ -21,13 +22,13 @@ namespace quorvane {
 
 class BlobStore;
 
-/// Says where a chunk lies in a row group.
+/// The location of a chunk in a row group.
 struct StoredChunk {
-  BufferPtr body;  // Has kSpareBytes behind it.
+  BufferPtr body;  // The group's body, which has kSpareBytes behind it.
   bool is_decompressed;
   uint32_t rows;
   ColumnType type;
-  const char* nulls;  // Has a bit for each row, set for NULL, or is null.
+  const char* nulls;  // One bit for each row, set for NULL. The pointer may be null.
   ChunkLayout layout;
   std::shared_ptr<const BlobStore> blobs = nullptr;
 };
@@ -37,24 +38,24 @@ class Chunk {
   /// Makes a chunk of NULLs, of whatever type.
   explicit Chunk(uint32_t rows) : rows_(rows) {}
 
-  /// Looks at an array in the type that its column is read in, or stored in; text and bytes may have any encoding.
+  /// Wraps an array of the type that its column is read in, or stored in. Text and bytes may have any encoding.
   explicit Chunk(ArrayPtr);
 
   /// Does the same, and can decode quantized vectors, since it knows their column.
   Chunk(ArrayPtr, const Column&);
 
-  /// Checks the bytes, and throws if they make no sense. Where they are merely odd, it reads from a mended copy.
+  /// Validates the bytes, and throws if they make no sense. Irregular but readable data is read from a normalised copy.
   explicit Chunk(StoredChunk);
 
   uint32_t rows() const { return rows_; }
-  /// Is `absent` whenever all rows are NULL.
+  /// Returns `absent` whenever all rows are NULL.
   ChunkForm encoding() const { return layout_.encoding; }
   ColumnType type() const { return type_; }
 
-  /// Shows the encoded form. It covers every row; booleans are always plain, and every code names an entry.
+  /// Returns the encoded form. It covers every row; booleans are always plain, and every code names an entry.
   const ChunkLayout& layout() const { return layout_; }
 
-  /// Is exact: it tells whether some row is NULL.
+  /// Tells whether some row is NULL. Unlike the flag of a zone map, this is exact.
   bool has_nulls() const { return nulls_ || encoding() == ChunkForm::absent; }
   bool is_null(int64_t row) const { return nulls_ ? nulls_[row / 8] >> (row % 8) & 1 : has_nulls(); }
 
@@ -122,10 +123,10 @@ class Chunk {
   /// Returns zeroed memory that lives as long as the chunk.
   char* own(uint64_t bytes);
   void mark_null(uint32_t first, uint32_t end);
-  void settle_nulls();
+  void normalize_nulls();
 
-  void look_at_values(const arrow::Array&);
-  void look_at_texts(const arrow::Array&);
+  void wrap_values(const arrow::Array&);
+  void wrap_texts(const arrow::Array&);
 
   void check_runs();
   void check_texts(uint64_t count);

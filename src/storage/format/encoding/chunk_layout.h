@@ -45,27 +45,27 @@ enum class ChunkForm : uint8_t {
   dictionary,
 };
 
-/// Says where the parts of a chunk lie. Nothing of it is aligned.
+/// The locations of a chunk's parts. None of them is aligned.
 struct ChunkLayout {
   ChunkForm encoding = ChunkForm::absent;
   PhysicalType physical = PhysicalType::int64;
   uint64_t count = 0;
-  /// Holds what there is for each row or run: numbers, bits, runs, packed differences, codes or vectors.
+  /// The data of each row or run: numbers, bits, runs, packed differences, codes or vectors.
   std::string_view values = {};
-  /// Counts the bits of a packed difference, the bytes of a code, or the bytes of a vector.
+  /// The bits of a packed difference, the bytes of a code, or the bytes of a vector.
   uint64_t width = 0;
   int64_t base = 0;
   uint32_t dimension = 0;
-  /// Holds the bytes of texts, be they rows or a dictionary's entries, or the floats of a dictionary.
+  /// The bytes of the texts (rows or dictionary entries), or the floats of a dictionary.
   std::string_view entries = {};
-  /// Holds where each text starts in `entries`, and where the last one ends.
+  /// Where each text starts in `entries`, and where the last one ends.
   std::string_view offsets = {};
-  /// Counts the bytes of the whole chunk.
+  /// The size of the whole chunk in bytes.
   size_t size = 0;
 };
 
 /// Finds the parts of the chunk that starts `bytes`, in constant time, or throws if they don't all lie within `bytes`.
-/// It doesn't look into them. Without `tagged` the chunk is a bare plain payload.
+/// It doesn't validate their contents. Without `tagged` the chunk is a bare plain payload.
 ChunkLayout parse_chunk(std::string_view bytes, ColumnType, bool tagged);
 
 }  // namespace quorvane

@@ -12,14 +12,14 @@
 namespace quorvane {
 namespace {
 
-/// Picked texts lie far apart. Asking for many before copying any lets the waits for memory overlap.
+/// Selected texts lie far apart. Prefetching many before copying any lets the cache misses overlap.
 constexpr int64_t kTextsFetchedTogether = 128;
 
-/// Calls visit(i, rows[i]), in one loop for a range and another for picked rows, so that the first can be vectorised.
+/// Calls visit(i, rows[i]), in one loop for a range and another for a selection vector; the first can be vectorised.
 template <class Visit>
 QUORVANE_ALWAYS_INLINE void for_each_row(RowSelection rows, Visit visit) {
-  if (rows.picked) {
-    for (int64_t i = 0; i < rows.count; ++i) visit(i, rows.first + rows.picked[i]);
+  if (rows.selected) {
+    for (int64_t i = 0; i < rows.count; ++i) visit(i, rows.first + rows.selected[i]);
   } else {
     for (int64_t i = 0; i < rows.count; ++i) visit(i, rows.first + i);
   }
@@ -29,11 +29,11 @@ QUORVANE_ALWAYS_INLINE void for_each_row(RowSelection rows, Visit visit) {
 template <class T, class Visit>
 QUORVANE_ALWAYS_INLINE void for_each_item(const char* items, RowSelection rows, Visit visit) {
   const char* first = items + rows.first * sizeof(T);
-  if (rows.picked) {
+  if (rows.selected) {
 #pragma GCC unroll 4
     for (int64_t i = 0; i < rows.count; ++i) {
-      prefetch_ahead(first + rows.picked[i] * sizeof(T));
-      visit(i, load<T>(first + rows.picked[i] * sizeof(T)));
+      prefetch_ahead(first + rows.selected[i] * sizeof(T));
+      visit(i, load<T>(first + rows.selected[i] * sizeof(T)));
     }
     return;
   }
@@ -57,7 +57,7 @@ QUORVANE_ALWAYS_INLINE void for_each_code(const ChunkLayout& chunk, RowSelection
 
 void read_bits(const char* source, RowSelection rows, uint64_t* out) {
   if (!source || rows.count == 0) return void(std::fill_n(out, words_for_bits(rows.count), 0));
-  if (!rows.picked && rows.first % 8 == 0) {
+  if (!rows.selected && rows.first % 8 == 0) {
     out[(rows.count - 1) / 64] = 0;
     std::memcpy(out, source + rows.first / 8, divide_up(rows.count, 8));
     if (rows.count % 64) out[rows.count / 64] &= (uint64_t{1} << rows.count % 64) - 1;
@@ -99,7 +99,7 @@ QUORVANE_HOT_LOOP void Chunk::read(RowSelection rows, int64_t* out) const {
     case ChunkForm::runs:
       return read_runs(rows, out);
     case ChunkForm::bit_packed:
-      if (!rows.picked) return unpack_bits(values, width, rows.first, layout_.base, {out, out + rows.count});
+      if (!rows.selected) return unpack_bits(values, width, rows.first, layout_.base, {out, out + rows.count});
       return for_each_row(
           rows, [&](int64_t i, int64_t row) { out[i] = static_cast<int64_t>(base + unpack_one(values, width, row)); });
     default:
@@ -112,7 +112,7 @@ QUORVANE_HOT_LOOP void Chunk::read_runs(RowSelection rows, int64_t* out) const {
   size_t run = std::ranges::upper_bound(run_ends_, rows[0]) - run_ends_.begin();
   for (int64_t done = 0; done < rows.count; ++run) {
     int64_t end = std::min(rows.count, run_ends_[run] - rows.first);
-    if (rows.picked) {
+    if (rows.selected) {
       for (end = done; end < rows.count && rows[end] < run_ends_[run];) ++end;
     }
     std::fill(out + done, out + end, load<int64_t>(layout_.values.data() + run * kIntegerRunSize));
@@ -132,7 +132,7 @@ QUORVANE_HOT_LOOP void Chunk::read(RowSelection rows, double* out) const {
 QUORVANE_HOT_LOOP void Chunk::read_differences(RowSelection rows, uint32_t* out) const {
   const char* packed = layout_.values.data();
   const auto width = static_cast<unsigned>(layout_.width);
-  if (!rows.picked) return unpack_bits(packed, width, rows.first, {out, out + rows.count});
+  if (!rows.selected) return unpack_bits(packed, width, rows.first, {out, out + rows.count});
   for_each_row(rows, [&](int64_t i, int64_t row) { out[i] = static_cast<uint32_t>(unpack_one(packed, width, row)); });
 }
 
@@ -169,7 +169,7 @@ void Chunk::read_lengths(RowSelection rows, int64_t* out) const {
 
 uint64_t Chunk::text_size(RowSelection rows) const {
   if (encoding() == ChunkForm::absent) return 0;
-  if (encoding() == ChunkForm::plain && !rows.picked) return offset(rows.first + rows.count) - offset(rows.first);
+  if (encoding() == ChunkForm::plain && !rows.selected) return offset(rows.first + rows.count) - offset(rows.first);
   uint64_t size = 0;
   for_each_text(rows, [&](int64_t, uint64_t start, uint64_t end) { size += end - start; });
   return size;
@@ -181,7 +181,7 @@ void Chunk::read_texts(RowSelection rows, std::span<char> out, Offset start, cha
   if (out.empty()) return for_each_row(rows, [&](int64_t i, int64_t) { store_end(i, 0); });
 
   const char* bytes = layout_.entries.data();
-  if (encoding() == ChunkForm::plain && !rows.picked) {
+  if (encoding() == ChunkForm::plain && !rows.selected) {
     const uint64_t first = offset(rows.first);
     std::memcpy(out.data(), bytes + first, out.size());
     return for_each_text(rows, [&](int64_t i, uint64_t, uint64_t end) { store_end(i, end - first); });

@@ -105,7 +105,7 @@ void write_integers(const Chunk& chunk, const ZoneMap& zone, ByteCursor& out) {
   pack_bits(values, zone.min, width, out.skip(packed_bytes));
 }
 
-/// Numbers keys from 1 on, in the order in which they first come.
+/// A hash table that assigns dictionary codes from 1 on, in the order in which keys first appear.
 template <class Key, uint64_t (*hash)(Key)>
 class Numbering {
  public:

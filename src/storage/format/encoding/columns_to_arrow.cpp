@@ -20,7 +20,7 @@ namespace {
 
 constexpr int64_t kFewestRowsForDictionary = 100;
 
-// These weigh other work against rows, to tell when it is worth waking the pool.
+// Other work is expressed in rows, to decide whether it is worth waking the thread pool.
 constexpr int64_t kRowsLikeOpeningAPart = 512;
 constexpr int64_t kBytesLikeARow = 64;
 
@@ -72,7 +72,7 @@ class ColumnWriter {
     write_values(chunk, source.rows, values_->mutable_data_as<char>() + part.first * row_width_);
   }
 
-  /// Comes after the last `add` and before the first `write_texts`. Returns the bytes of all texts.
+  /// Allocates the text buffers and returns the bytes of all texts. Call it after the last `add`, before `write_texts`.
   uint64_t make_room_for_texts() {
     uint64_t size = 0;
     for (Part& part : parts_) part.text_start = std::exchange(size, size + part.text_size);
@@ -113,7 +113,7 @@ class ColumnWriter {
   }
 
  private:
-  /// Keeps its bits to itself, since neighbours would share a word of the result.
+  /// A part has bitmaps of its own, since neighbouring parts would race for a shared word of the result.
   struct Part {
     int64_t first;
     int64_t count;
@@ -263,7 +263,7 @@ ArrayPtr Chunk::to_dictionary(RowSelection rows) const {
   const ArrayPtr& entries = dictionary_.get([&]() -> ArrayPtr {
     BufferPtr offsets = allocate_buffer(layout_.offsets.size());
     layout_.offsets.copy(offsets->mutable_data_as<char>(), layout_.offsets.size());
-    // Mended entries lie in memory of the chunk's own, which the array may outlive.
+    // Normalised entries lie in memory of the chunk's own, which the array may outlive.
     BufferPtr bytes = owned_.empty() ? arrow::SliceBuffer(body_, layout_.entries.data() - body_->data_as<char>(),
                                                           layout_.entries.size())
                                      : arrow::Buffer::FromString(std::string(layout_.entries));

@@ -1,4 +1,4 @@
-// Rows of many chunks to whole Arrow columns. Every value is decoded once, straight into its final buffer.
+// Decodes rows of many chunks into whole Arrow columns. Every value is decoded once, straight into its final buffer.
 #pragma once
 
 #include <span>
@@ -13,12 +13,12 @@ namespace quorvane {
 
 struct ChunkRows {
   ChunkPtr chunk;
-  RowSelection rows;  // What it picks must outlive the call that it is given to.
+  RowSelection rows;  // Its selection vector must outlive the call that it is given to.
 };
 
 /// Returns one array for each of `types`, which are as for Chunk::to_arrow. Text and bytes take their Large forms
 /// from 2 GiB on. The arrays are the parts one after the other; part p has `part_rows[p]` rows, and `open_part(p)`,
-/// called once in a pool task, gives them for each column. A decompressed group is let go when its part is done.
+/// called once in a pool task, gives them for each column. A decompressed group is released when its part is done.
 std::vector<ArrayPtr> columns_to_arrow(std::span<const TypePtr> types, std::span<const int64_t> part_rows,
                                        FunctionRef<std::vector<ChunkRows>(size_t part)> open_part, CallContext&);
 
