@@ -1,11 +1,13 @@
-// Parallel loops on the one pool of the process.
+// Parallel loops on the one thread pool of the process, for morsel-driven execution.
 //
-// Tasks start in input order. If some fail, the error of the first in input order is thrown, after
-// all that were started have ended; "query cancelled" wins over it. A thread that waits for a loop
-// helps only with that loop, so loops may nest and may run under a lock.
+// The calling thread works on its own loop, and idle threads of the pool join it; each takes the next task from a
+// shared counter. Tasks start in input order. If some fail, the error of the first in input order is thrown, after all
+// that were started have ended; "query cancelled" wins over it. A thread that waits for its loop runs no other tasks
+// meanwhile, so loops may nest and may run under a lock.
+//
+// The pool starts with the first parallel loop and is never stopped. A forked child starts its own.
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <vector>
 
@@ -14,7 +16,7 @@
 
 namespace quorvane {
 
-/// Calls task(0) … task(tasks - 1), and looks at the cancel flag before each.
+/// Calls task(0) … task(tasks - 1), and checks the cancel flag before each.
 void parallel_for(CallContext&, size_t tasks, FunctionRef<void(size_t)> task);
 
 /// Does the same for tasks that touch `rows` rows in all. A few rows are done sooner than the pool wakes up, so
@@ -37,18 +39,14 @@ auto map_ordered(CallContext& context, size_t tasks, F&& task) {
   return results;
 }
 
-/// Returns how many threads can work on one loop. It sizes scratch memory; it never decides how
-/// work is cut, since answers must not depend on the machine.
+/// Returns how many threads can work on one loop. It sizes scratch memory; it never decides how work is cut, since
+/// results must not depend on the machine.
 size_t worker_count();
 
 /// Returns a number below worker_count() that no other thread working for the same call has.
 size_t current_worker();
 
-/// Lets at most `lanes` threads work on a loop, or all for 0. Tests use it.
-void limit_workers(size_t lanes);
-
-/// Registers what a forked child must do first. Only the forking thread lives on there, and any
-/// mutex may have been copied in its locked state: replace such things, don't lock them.
-void after_fork(std::function<void()> in_child);
+/// Lets at most `workers` threads work on a loop, or all for 0. Tests use it.
+void limit_workers(size_t workers);
 
 }  // namespace quorvane

@@ -11,7 +11,7 @@
 #include <mutex>
 
 #include "base/error.h"
-#include "base/parallel.h"
+#include "base/fork.h"
 
 namespace quorvane {
 namespace {

@@ -15,7 +15,7 @@ void fill(PyObject* module) {
   add_class<Connection>(module, connection_constructor(), methods);
   checked(PyModule_AddStringConstant(module, "__version__", QUORVANE_VERSION));
   add_missing_functions(module);
-  guard_fork_and_exit();
+  Py_AtExit(guard_exit);
 }
 
 }  // namespace

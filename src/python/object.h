@@ -1,4 +1,4 @@
-// Python objects, exceptions and the interpreter lock, as C++ holds them.
+// RAII wrappers for Python objects, exceptions and the interpreter lock.
 // Everything here needs the interpreter lock, unless it says otherwise.
 #pragma once
 
@@ -9,13 +9,14 @@
 #include <utility>
 
 #include "base/error.h"
+#include "base/fork.h"
 
 namespace quorvane::python {
 
-/// Unwinds to the door after a call of Python's has failed and set its exception.
+/// Thrown after a call of the C API has failed and set its exception. It unwinds to `enter`.
 struct PendingException {};
 
-/// Unwinds to the door, which raises it. It may be thrown without the interpreter lock.
+/// A Python exception that `enter` will raise. It may be thrown without the interpreter lock.
 struct Exception {
   template <class... Pieces>
   explicit Exception(PyObject* type, const Pieces&... pieces) : type(type), text(concat(pieces...)) {}
@@ -69,10 +70,10 @@ decltype(auto) raising(PyObject* type, Body&& body) {
   }
 }
 
-/// Gives the interpreter lock away for as long as it lives.
+/// Releases the interpreter lock for as long as it lives.
 class ReleasedGil {
  public:
-  ReleasedGil();
+  ReleasedGil() : thread_(PyEval_SaveThread()) {}
   ReleasedGil(const ReleasedGil&) = delete;
   ~ReleasedGil();
 
@@ -80,22 +81,19 @@ class ReleasedGil {
   PyThreadState* thread_;
 };
 
-/// Runs `body`, which must not touch Python objects, while other Python threads go on.
+/// Runs `body` in the engine, where it must not touch Python objects, while other Python threads go on.
 template <class Body>
 decltype(auto) without_gil(Body&& body) {
   ReleasedGil released;
+  EngineGuard guard;
   return body();
 }
-
-/// Makes `fork` and the end of the process wait a moment for the threads that are in `without_gil`. No other can get
-/// there meanwhile, so a child inherits no mutex that is held and no table that is half changed.
-void guard_fork_and_exit();
 
 /// Sets the Python exception for the C++ exception being handled. An Error that nobody has given a
 /// class becomes a RuntimeError.
 void raise_current_exception();
 
-/// Is the door itself: returns the new reference that `body` made, or null with an exception set.
+/// The trampoline of every call from Python: returns the new reference that `body` made, or null with an exception set.
 template <class Body>
 PyObject* enter(Body&& body) {
   try {

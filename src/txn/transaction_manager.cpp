@@ -1,6 +1,6 @@
 #include "txn/transaction_manager.h"
 
-#include "base/parallel.h"
+#include "base/fork.h"
 
 namespace quorvane {
 

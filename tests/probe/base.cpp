@@ -32,11 +32,11 @@ void arm(uint64_t skip, std::string_view fault, std::string_view site) {
 
 size_t busy_workers() {
   CallContext context;
-  std::vector<size_t> lanes = map_ordered(context, 50 * worker_count(), [](size_t) {
+  std::vector<size_t> workers = map_ordered(context, 50 * worker_count(), [](size_t) {
     std::this_thread::sleep_for(std::chrono::milliseconds(4));
     return current_worker();
   });
-  return std::set(lanes.begin(), lanes.end()).size();
+  return std::set(workers.begin(), workers.end()).size();
 }
 
 const Functions kFunctions{

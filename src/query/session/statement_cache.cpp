@@ -7,7 +7,7 @@
 #include <string>
 
 #include "base/bounded_cache.h"
-#include "base/parallel.h"
+#include "base/fork.h"
 #include "query/parser/parse.h"
 
 namespace quorvane {

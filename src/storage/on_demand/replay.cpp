@@ -8,7 +8,7 @@
 
 #include "base/error.h"
 #include "base/numbers.h"
-#include "base/parallel.h"
+#include "base/fork.h"
 #include "data/cell.h"
 #include "data/coerce.h"
 #include "storage/snapshot/live_rows.h"

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <set>
 
-#include "base/parallel.h"
+#include "base/fork.h"
 #include "storage/on_demand/on_demand_storage.h"
 
 namespace quorvane {

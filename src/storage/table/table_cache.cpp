@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/parallel.h"
+#include "base/fork.h"
 #include "storage/on_demand/on_demand_storage.h"
 
 namespace quorvane {
