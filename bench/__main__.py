@@ -3,7 +3,7 @@ import sys
 import tempfile
 from pathlib import Path
 
-from bench.frame import Bench
+from bench.harness import Bench
 
 names = sorted(path.stem for path in Path(__file__).parent.glob("[a-z]*.py") if "\ndef run(bench" in path.read_text())
 chosen, only = sys.argv[1:2] or names, " ".join(sys.argv[2:])

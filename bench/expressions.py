@@ -46,12 +46,12 @@ class Contest:
         self.duck.register("source", pa.table(batch))
         self.duck.execute("CREATE TABLE t AS SELECT * FROM source; CHECKPOINT")
 
-    def count(self, condition, polars, target, duck=None, question=None):
+    def count(self, condition, polars, target, duck=None, case=None):
         peers = {
             "duckdb": lambda: self.duck.execute(f"SELECT COUNT(*) FROM t WHERE {duck or condition}").fetchall()[0][0],
             "polars": lambda: self.frame.lazy().filter(polars).select(pl.len()).collect().item(),
         }
-        self.bench.compare(question or condition, lambda: p.mask(condition, self.batch).true_count, peers, target, 9)
+        self.bench.compare(case or condition, lambda: p.mask(condition, self.batch).true_count, peers, target, 9)
 
     def compute(self, expression, polars, target):
         peers = {
@@ -73,7 +73,7 @@ def run(bench):
     rows = Contest(bench, "rows", make_rows())
     rows.count("a * 2 + b > 1000500.0", a * 2 + b > 1000500.0, 1.5)
     rows.count("x <> 0 AND a / x > 50000", (x != 0) & (a // x > 50000), 1.3, duck="x <> 0 AND a // x > 50000")
-    rows.count(f"a IN {tuple(listed)}", a.is_in(listed), 2, question="a IN (…), 1,000 numbers")
+    rows.count(f"a IN {tuple(listed)}", a.is_in(listed), 2, case="a IN (…), 1,000 numbers")
     rows.count("name LIKE '%ab%'", name.str.contains("ab", literal=True), 8)
     rows.count("REGEXP_LIKE(name, 'a[bc]+d')", name.str.contains("a[bc]+d"), 3, duck="regexp_matches(name, 'a[bc]+d')")
     rows.count("UPPER(city) = 'OSLO'", city.cast(pl.String).str.to_uppercase() == "OSLO", 3)

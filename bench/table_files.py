@@ -43,9 +43,9 @@ def tables(bench):
         rounds=3,
         before=lambda name: (ours if name == "ours" else theirs).unlink(missing_ok=True),
     )
-    for question, columns in [("read all of it", table.column_names), ("read one float column", ["x"])]:
+    for case, columns in [("read all of it", table.column_names), ("read one float column", ["x"])]:
         peers = {"pyarrow": lambda: pq.read_table(theirs, columns=columns)}
-        bench.compare(question, lambda: p.read(ours, columns), peers, target=2, same=same_table)
+        bench.compare(case, lambda: p.read(ours, columns), peers, target=2, same=same_table)
 
     bench.memory("memory for writing it with zstd", lambda: p.write(ours, table, "zstd"), most_megabytes=250)
     pq.write_table(table, theirs, compression="zstd")

@@ -51,7 +51,7 @@ class Engines:
             duck.execute(f"{create}; INSERT INTO t SELECT * FROM rows; CHECKPOINT")
             self.peers["duckdb"] = lambda sql: (duck.execute(sql).fetchall() or [[None]])[0][0]
 
-    def compare(self, bench, question, target, statements, prepare=None, rounds=3, **options):
+    def compare(self, bench, case, target, statements, prepare=None, rounds=3, **options):
         """Times the list of texts that `statements(turn)` gives, and compares their counts."""
         engines = {"ours": self.ours, **self.peers}
         turns = {name: itertools.count() for name in engines}
@@ -63,7 +63,7 @@ class Engines:
                 engines[name](prepare(name))
 
         runs = {name: lambda run=run: [run(text) for text in texts] for name, run in engines.items()}
-        bench.compare(question, runs.pop("ours"), runs, target, rounds, before=before, **options)
+        bench.compare(case, runs.pop("ours"), runs, target, rounds, before=before, **options)
 
 
 def small_changes(bench):
@@ -82,27 +82,27 @@ def small_changes(bench):
             engines.compare(bench, upserts, 1, lambda turn: [upsert.format(values(range(turn, 1_990_000, 199), turn))])
 
 
-def long_insert(bench, question="one INSERT with 100,000 rows of VALUES"):
-    if bench.wants(question):
+def long_insert(bench, case="one INSERT with 100,000 rows of VALUES"):
+    if bench.wants(case):
         engines = Engines(bench.directory / "values", make_rows(1), ["sqlite3", "duckdb"])
-        engines.compare(bench, question, 1.5, lambda turn: [f"INSERT INTO t VALUES {values(range(100_000), turn)}"])
+        engines.compare(bench, case, 1.5, lambda turn: [f"INSERT INTO t VALUES {values(range(100_000), turn)}"])
 
 
-def copy(bench, question="INSERT SELECT of 5 million rows"):
-    if bench.wants(question):
+def copy(bench, case="INSERT SELECT of 5 million rows"):
+    if bench.wants(case):
         engines = Engines(bench.directory / "copy", make_rows(5_000_000), ["duckdb"])
         empty = f"DROP TABLE IF EXISTS copy; CREATE TABLE copy ({COLUMNS.format(key='')})"
-        engines.compare(bench, question, 1.5, lambda _: ["INSERT INTO copy SELECT * FROM t"], lambda _: empty)
+        engines.compare(bench, case, 1.5, lambda _: ["INSERT INTO copy SELECT * FROM t"], lambda _: empty)
 
 
 def large_table(bench):
-    questions = update, delete, index, analyze = [
+    cases = update, delete, index, analyze = [
         "UPDATE 1 % of 10 million rows by a time range",
         "DELETE 1 % of 10 million rows by a time range",
         "CREATE INDEX on 10 million integers",
         "ANALYZE 10 million rows by 5 columns",
     ]
-    if not any(map(bench.wants, questions)):
+    if not any(map(bench.wants, cases)):
         return
     engines = Engines(bench.directory / "large", make_rows(10_000_000), ["duckdb"])
     unlike = {"same": lambda ours, theirs: True}
@@ -118,13 +118,13 @@ def large_table(bench):
     engines.peers["duckdb"]("DROP INDEX IF EXISTS i")
     summarize = {"duckdb": lambda: engines.peers["duckdb"]("SUMMARIZE t")}
     bench.compare(analyze, lambda: engines.ours("ANALYZE TABLE t"), summarize, 1, 3, **unlike)
-    for question, words in (update, "UPDATE t SET price = 0.5"), (delete, "DELETE FROM t"):
+    for case, words in (update, "UPDATE t SET price = 0.5"), (delete, "DELETE FROM t"):
         where = "WHERE ts >= {0}000000 AND ts < {0}100000"
-        engines.compare(bench, question, 1.5, lambda turn: [f"{words} {where.format(turn + 1)}"], rounds=5)
+        engines.compare(bench, case, 1.5, lambda turn: [f"{words} {where.format(turn + 1)}"], rounds=5)
 
 
-def many_transactions(bench, question="the last 1,000 of 10,000 small transactions"):
-    if not bench.wants(question):
+def many_transactions(bench, case="the last 1,000 of 10,000 small transactions"):
+    if not bench.wants(case):
         return
     sessions, numbers = {}, itertools.count()
 
@@ -139,7 +139,7 @@ def many_transactions(bench, question="the last 1,000 of 10,000 small transactio
         transact(session, 9_000 if name == "ours" else 0)
 
     first = {"the first": lambda: transact(sessions["the first"], 1_000)}
-    bench.compare(question, lambda: transact(sessions["ours"], 1_000), first, 0.9, 3, before=before)
+    bench.compare(case, lambda: transact(sessions["ours"], 1_000), first, 0.9, 3, before=before)
 
 
 def run(bench):

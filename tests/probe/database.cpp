@@ -274,7 +274,7 @@ const Class<ProbeTable> kTable{
         method<epoch>("epoch()"),
         method<constrained_columns>("constrained_columns()"),
         method<insert>("insert(rows, wait=None)", "Takes a list of dicts or Arrow data, and returns the ids."),
-        method<insert_unsaved>("insert_unsaved(row)", "Returns the id, or None if the row would have to be saved."),
+        method<insert_unsaved>("insert_into_memtable(row)", "Returns the id, or None if the row would have to be saved."),
         method<load>("load(table, overwrite=False)", "Applies batch after batch, publishes once, and counts the rows."),
         method<update>("update(rows)", "Takes {id: {column: value}}, and counts the rows that matched."),
         method<set_column>("set_column(ids, column, values)", "Takes a pyarrow.Array, or one value for all."),
@@ -286,7 +286,7 @@ const Class<ProbeTable> kTable{
         method<rename>("rename_column(old, new)"),
         method<set_compression>("set_compression(codec)"),
         method<set_auto_flush>("set_auto_flush(rows=0, bytes=0)"),
-        method<fold>("fold()", "Folds the side files without waiting for them to grow."),
+        method<fold>("compact()", "Compacts the side files without waiting for them to grow."),
         method<flush>("flush()"),
     }};
 

@@ -51,7 +51,7 @@ const Functions kFunctions{
                         "Computes an aggregate of each kind, over its column."),
     function<join_tables>("join_rows(kind, left, right, keys)", "Joins by the same columns of both sides."),
     function<combine>("set_operation(op, all, left, right)"),
-    function<use_tiny_work_sizes>("use_tiny_work_sizes(tiny)", "Makes partitions, waves and blocks of pairs tiny."),
+    function<use_tiny_work_sizes>("use_tiny_work_sizes(tiny)", "Makes partitions, rounds and blocks of pairs tiny."),
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// `vrel_probe`: a module for tests, benchmarks and the curious that reaches what has no public door.
+// `vrel_probe`: a module for tests, benchmarks and the curious that reaches what `_core` does not expose.
 // It is never shipped. It holds an engine of its own, so beside `_core` it acts as another process.
 //
 // Each file of this folder adds its functions and classes (python/methods.h says how they are called):

@@ -14,7 +14,7 @@ namespace {
 
 std::atomic<uint64_t> bytes_left_charged = 0;
 
-/// Is a session that knows its running calls, so that another thread can cancel them.
+/// A session that knows its running calls, so that another thread can cancel them.
 class ProbeSession {
  public:
   explicit ProbeSession(DatabasePtr root) : session_(std::move(root)) {}
@@ -61,9 +61,9 @@ std::unique_ptr<ProbeSession> session_of(ProbeDatabase& probe) {
   return std::make_unique<ProbeSession>(probe.database);
 }
 
-Object run_sql(ProbeSession& probe, std::string_view text, bool paths) {
+Object run_sql(ProbeSession& probe, std::string_view text, bool fast_paths) {
   ExecutionResult result = probe.call([&](ExecutorContext& context) {
-    context.use_fast_paths = paths;
+    context.use_fast_paths = fast_paths;
     struct Audit {
       ExecutorContext& context;
       ~Audit() { bytes_left_charged += context.memory.used; }
@@ -107,7 +107,7 @@ uint64_t left_charged() { return bytes_left_charged; }
 const Class<ProbeSession> kSession{
     function<open_session>("Session(root)"),
     {
-        method<run_sql>("sql(text, paths=True)", "Returns a batch or a count. Without paths the general road answers."),
+        method<run_sql>("sql(text, fast_paths=True)", "Returns a batch or a count."),
         method<stage>("stage(text)", "Runs the text and returns the name of the path that answered."),
         method<describe>("describe(text)", "Returns the names and types of a query's columns, and runs nothing."),
         method<use_table>("use_table(name)"),

@@ -58,9 +58,9 @@ class Model:
             assert id > max(self.rows, default=0)
             self.rows[id] = {name: read[row] for name, (_, read) in columns.items()}
 
-    def insert_unsaved(self):
+    def insert_into_memtable(self):
         row = {name: 7 if kind == "Int64" else None for name, kind in self.kinds.items()}
-        if id := self.table.insert_unsaved(row):
+        if id := self.table.insert_into_memtable(row):
             self.rows[id] = row
 
     def update(self):
@@ -91,14 +91,14 @@ class Model:
             del self.kinds[name]
             self.rows = {id: {name: row[name] for name in self.kinds} for id, row in self.rows.items()}
 
-    def fold(self):
-        self.table.fold()
+    def compact(self):
+        self.table.compact()
 
 
 @pytest.mark.parametrize("seed", [pytest.param(0, marks=pytest.mark.sanitize), *range(1, 10)])
 def test_random_changes_give_the_rows_of_a_model(database, tmp_path, seed):
     model = Model(database, rng := np.random.default_rng(seed))
-    row_changes = [model.insert] * 4 + [model.update] * 4 + [model.insert_unsaved] * 2 + [model.delete, model.fold]
+    row_changes = [model.insert] * 4 + [model.update] * 4 + [model.insert_into_memtable] * 2 + [model.delete, model.compact]
     for step in range(12):
         earlier, earlier_rows = model.table.snapshot(), dict(model.rows)
         for change in rng.choice(row_changes, rng.integers(1, 9)):
@@ -181,18 +181,18 @@ def test_blocks_and_groups_stay_few(tmp_path):
         table.insert([{"n": n}])
         assert table.snapshot().segments()[1] <= 20
         if n >= 1900:
-            table.fold()
+            table.compact()
     assert table.snapshot().segments()[0] <= 8 and table.read()["n"].to_pylist() == list(range(2000))
 
 
-def test_a_fold_gives_updated_columns_new_bounds_and_keeps_the_others(tmp_path):
+def test_a_compaction_gives_updated_columns_new_bounds_and_keeps_the_others(tmp_path):
     database = p.Database(tmp_path)
     rows = pa.table({"text": ["a", "b"] * 1000, "n": range(2000), "x": np.arange(2000) / 2, "tail": ["z"] * 2000})
     table = database.create("t", {}, rows)
     table.update({1: {"text": "long" * 50, "x": -1.0}, 2: {"x": None}})
-    staged = table.read()
-    table.fold()
-    assert table.read() == staged == p.read(tmp_path / "t.vrel")
+    patched = table.read()
+    table.compact()
+    assert table.read() == patched == p.read(tmp_path / "t.vrel")
     for test, count in [("x < 0", 1), (f"text = '{'long' * 50}'", 1), ("n > 1997", 2), ("tail = 'z'", 2000)]:
         assert database.session().sql(f"SELECT COUNT(*) FROM t WHERE {test}")[0].to_pylist() == [count]
 
@@ -241,7 +241,7 @@ def test_quantized_copies_follow_their_source(database):
     table.set_column([2, 3, 4], "w", given[1:])
     for _ in range(2):
         assert table.read()["q"] == as_read("Int8Vector", given)
-        table.fold()
+        table.compact()
     table.drop_column("q")
     table.drop_column("w")
     assert table.read().to_pydict() == {"_id": [1, 2, 3, 4]}
@@ -280,7 +280,7 @@ def test_a_refused_change_leaves_the_table_alone(database, change, message):
 def test_ids_start_again_only_with_a_new_life(database):
     table = database.create("t", {"n": "Int64"})
     table.delete(table.insert([{"n": 1}] * 3))
-    table.fold()
+    table.compact()
     assert table.insert([{"n": 1}]) == [4] and not table.set_compression("lz4")
     table.truncate()
     assert table.insert([{"n": 1}]) == [1]
@@ -292,11 +292,11 @@ def test_ids_start_again_only_with_a_new_life(database):
     assert database.create("t", {"m": "Int64"}, [{"m": 1}]).insert([{"m": 2}]) == [2]
 
 
-def test_compression_outlives_folding_rewriting_and_truncation(tmp_path):
+def test_compression_outlives_compaction_rewriting_and_truncation(tmp_path):
     table = p.Database(tmp_path).create("t", {"text": "Binary", "n": "Int64"})
     assert table.set_compression("zstd")
-    for change in [table.fold, lambda: table.drop_column("n"), table.truncate]:
+    for change in [table.compact, lambda: table.drop_column("n"), table.truncate]:
         change()
         table.insert([{"text": b"abc" * 1000}])
-        table.fold()
+        table.compact()
         assert {group.codec for group in read_table((tmp_path / "t.vrel").read_bytes()).groups if group.ids} == {2}

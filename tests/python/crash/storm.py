@@ -1,10 +1,10 @@
-"""Writers change tables by every road and are killed at random, while readers check every snapshot they get.
+"""Writers change tables by every route and are killed at random, while readers check every snapshot they get.
 
 Each writer owns one table and some rows of a shared one, and keeps them in a dict. Before a change it announces the
 digest that its rows will have, and afterwards that it is done. So a snapshot must show one of the digests from the last
 that was done before it to the last that was announced after it.
 
-    python tests/python/storm.py --minutes 5 [--seed N]
+    python tests/python/crash/storm.py --minutes 5 [--seed N]
 """
 
 import argparse
@@ -21,7 +21,7 @@ import zlib
 from pathlib import Path
 
 if __name__ == "__main__":
-    sys.path.append(str(Path(__file__).parents[2] / "build" / "release"))
+    sys.path.append(str(Path(__file__).parents[3] / "build" / "release"))
 
 import vrel_probe as p
 
@@ -182,7 +182,7 @@ class Writer:
             (20, self.commit),
             (2, lambda: self.change(name, self.new_rows(name, 300, self.rng.choice([3, 4000])))),
             (2, lambda: self.update_in_bulk(name)),
-            (5, lambda: self.database.table(name).fold()),
+            (5, lambda: self.database.table(name).compact()),
             (3, self.change_columns),
             (2, self.start_anew),
             (1, lambda: self.database.table(name).flush()),

@@ -71,9 +71,9 @@ class OneTable(RuleBasedStateMachine):
     def store_columnar(self, batch):
         self.stored(self.db.store_columnar(by_column([NULLS | row for row in batch], NULLS)), batch)
 
-    @rule(row=full_rows, road=st.sampled_from(["", "_memtable", "_delta", "_delta_durable"]))
-    def store_one(self, row, road):
-        self.stored(getattr(self.db, "store_one" + road)(row), [row])
+    @rule(row=full_rows, route=st.sampled_from(["", "_memtable", "_delta", "_delta_durable"]))
+    def store_one(self, row, route):
+        self.stored(getattr(self.db, "store_one" + route)(row), [row])
 
     @rule(row=rows)
     def insert(self, row):

@@ -80,9 +80,9 @@ def small_changes(bench, stores):
         before=stores.with_rows(None),
     )
     ids = (np.random.default_rng(3).permutation(1_000_000)[:SMALL_CHANGES] + 1).tolist()
-    for question, value in [("100,000 one-cell updates by id", -1.0), ("the same with NULL", None)]:
+    for case, value in [("100,000 one-cell updates by id", -1.0), ("the same with NULL", None)]:
         bench.compare(
-            question,
+            case,
             lambda: [stores.table.update({id: {"x": value}}) for id in ids],
             {
                 "sqlite3": lambda: [
@@ -111,12 +111,12 @@ def insert_for_ever(directory):
 def large_table(bench, stores):
     rows = narrow_rows(10_000_000)
     stores.ours(rows)
-    if bench.wants(question := "1,000 random rows by id out of 10 million"):
+    if bench.wants(case := "1,000 random rows by id out of 10 million"):
         stores.sqlite3(rows)
         ids = sorted(np.random.default_rng(4).choice(len(rows), 1000, replace=False).tolist())
         text = f"SELECT n, x, city FROM t WHERE rowid IN ({', '.join('?' * len(ids))})"
         bench.compare(
-            question,
+            case,
             lambda: stores.table.read(list(COLUMNS), ids),
             {"sqlite3": lambda: stores.lite.execute(text, ids).fetchall()},
             target=1.5,
@@ -152,12 +152,12 @@ def large_table(bench, stores):
     )
     p.limit_workers(0)
 
-    if bench.wants(question := '1,000 rows into 10 million, 100 times, "max"'):
+    if bench.wants(case := '1,000 rows into 10 million, 100 times, "max"'):
         table, batch = p.Database(stores.directory, "max").table("t"), narrow_rows(1000)
         stores.duckdb(rows)
         stores.duck.register("batch", batch)
         bench.compare(
-            question,
+            case,
             lambda: sum(len(table.insert(batch)) for _ in range(100)),
             {
                 "duckdb": lambda: sum(
@@ -182,7 +182,7 @@ def large_changes(bench, stores):
     )
     ids = np.arange(1, len(rows) + 1)
     half, most = pa.array(ids[rows["i4"].to_numpy() < 8]), pa.array(ids[rows["f0"].to_numpy() < 0.8])
-    for question, ours, text in [
+    for case, ours, text in [
         ("delete half of them", lambda: stores.table.delete(half), "DELETE FROM t WHERE i4 < 8"),
         (
             "set one column in 80 % of them",
@@ -190,11 +190,11 @@ def large_changes(bench, stores):
             "UPDATE t SET i16 = 7 WHERE f0 < 0.8",
         ),
     ]:
-        bench.compare(question, ours, in_duckdb(text), target=2, rounds=3, before=stores.with_rows(rows, "max"))
+        bench.compare(case, ours, in_duckdb(text), target=2, rounds=3, before=stores.with_rows(rows, "max"))
 
-    if bench.wants(question := "memory: dropping a column of 5 GB"):
+    if bench.wants(case := "memory: dropping a column of 5 GB"):
         stores.ours(pa.concat_tables([rows] * 16))
-        bench.memory(question, lambda: stores.table.drop_column("i4"), most_megabytes=500)
+        bench.memory(case, lambda: stores.table.drop_column("i4"), most_megabytes=500)
 
 
 def run(bench):

@@ -27,7 +27,7 @@ def test_parent_and_child_of_a_fork_both_have_a_pool():
         child = os.fork()
         if child == 0:
             os._exit(p.busy_workers())
-        lanes = before, os.waitstatus_to_exitcode(os.waitpid(child, 0)[1]), p.busy_workers()
-        assert min(lanes) > 1, lanes
+        workers = before, os.waitstatus_to_exitcode(os.waitpid(child, 0)[1]), p.busy_workers()
+        assert min(workers) > 1, workers
     """
     subprocess.run([sys.executable, "-c", program], check=True)

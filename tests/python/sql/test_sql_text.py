@@ -75,7 +75,7 @@ def evaluate(expr):
 
 
 def test_operators_group_as_in_sqlite():
-    rng, judge = random.Random(1), sqlite3.connect(":memory:")
+    rng, reference = random.Random(1), sqlite3.connect(":memory:")
 
     def chain(make, operators):
         return " ".join(f"{rng.choice(operators)} {make()}" if place else make() for place in range(rng.randint(1, 4)))
@@ -92,7 +92,7 @@ def test_operators_group_as_in_sqlite():
     for _ in range(2000):
         text = rng.choice([arithmetic, predicate, lambda: chain(predicate, ["AND", "OR"])])()
         tree = json.loads(p.parse(where(text))[0])["Select"]["where_clause"]
-        assert evaluate(tree) == judge.execute(f"SELECT {text}").fetchone()[0], text
+        assert evaluate(tree) == reference.execute(f"SELECT {text}").fetchone()[0], text
 
 
 def test_debug_text_names_every_field():

@@ -95,7 +95,7 @@ def test_processes_and_threads_share_ids_whichever_path_they_take(tmp_path, monk
         table = p.Database(directory).table("t")
         for n in range(300):
             # The row is declined if another writer has just made the table's file.
-            if n % 3 != 0 or table.insert_unsaved({"n": n}) is None:
+            if n % 3 != 0 or table.insert_into_memtable({"n": n}) is None:
                 table.insert([{"n": n if n % 2 else None}])
             assert table.count() > n
         table.flush()
@@ -120,9 +120,9 @@ def test_a_writer_gives_up_at_its_deadline_and_readers_never_wait(tmp_path):
     assert table.insert([{"n": 2}]) == [2]
 
 
-def test_unsaved_rows_belong_to_their_process(tmp_path):
+def test_memtable_rows_belong_to_their_process(tmp_path):
     table = p.Database(tmp_path).create("t", COLUMNS)
-    assert table.insert_unsaved({"n": 1}) == 1
+    assert table.insert_into_memtable({"n": 1}) == 1
 
     def child():
         assert numbers(table) == [] and table.insert([{"n": 2}]) == [2]
@@ -134,7 +134,7 @@ def test_unsaved_rows_belong_to_their_process(tmp_path):
     p.Database(tmp_path).close()
     assert in_other_process(table.count) == 2
 
-    table.insert_unsaved({"m": 3})
+    table.insert_into_memtable({"m": 3})
     in_other_processes(table.truncate)
     table.flush()
     assert table.count() == 0
@@ -149,9 +149,9 @@ def test_unsaved_rows_belong_to_their_process(tmp_path):
         ("rename a x, drop c", {"x": 1, "b": 2}),
     ],
 )
-def test_unsaved_values_stay_with_their_columns(tmp_path, steps, row):
+def test_memtable_values_stay_with_their_columns(tmp_path, steps, row):
     table = p.Database(tmp_path).create("t", dict.fromkeys("abc", "Int64"), [{"a": 0}])
-    table.insert_unsaved({"a": 1, "b": 2, "c": 3})
+    table.insert_into_memtable({"a": 1, "b": 2, "c": 3})
 
     def alter():
         for verb, *names in map(str.split, steps.split(",")):
@@ -161,11 +161,11 @@ def test_unsaved_values_stay_with_their_columns(tmp_path, steps, row):
     assert table.read(ids=[2]).to_pylist() == [{"_id": 2} | row]
 
 
-def test_a_transaction_does_not_see_rows_left_unsaved_after_its_begin(tmp_path):
+def test_a_transaction_does_not_see_rows_put_into_the_memtable_after_its_begin(tmp_path):
     table, session = p.Database(tmp_path).create("t", COLUMNS), p.Database(tmp_path).session()
-    table.insert_unsaved({"n": 1})
+    table.insert_into_memtable({"n": 1})
     session.sql("BEGIN")
-    table.insert_unsaved({"n": 2})
+    table.insert_into_memtable({"n": 2})
     assert session.sql("UPDATE t SET n = 3") == 1 and session.sql("COMMIT") == 1
     assert numbers(table) == [3, 2]
 
@@ -188,17 +188,17 @@ def test_a_child_forked_in_the_middle_of_a_change_takes_no_lock_with_it(tmp_path
 
 
 @pytest.mark.parametrize("limits", [{"rows": 3}, {"bytes": 40}])
-def test_unsaved_rows_are_saved_at_a_limit(tmp_path, limits):
+def test_memtable_rows_are_saved_at_a_limit(tmp_path, limits):
     table = p.Database(tmp_path).create("t", COLUMNS)
     table.set_auto_flush(**limits)
     for n in range(5):
-        table.insert_unsaved({"n": n})
+        table.insert_into_memtable({"n": n})
     assert in_other_process(lambda: numbers(table)) == [0, 1, 2]
 
 
-def test_few_idle_tables_stay_open_and_none_with_unsaved_rows_is_closed(tmp_path):
+def test_few_idle_tables_stay_open_and_none_with_memtable_rows_is_closed(tmp_path):
     database = p.Database(tmp_path)
-    database.create("first", COLUMNS).insert_unsaved({"n": 1})
+    database.create("first", COLUMNS).insert_into_memtable({"n": 1})
     for number in range(100):
         database.create(f"t{number}", COLUMNS).insert([{"n": 1}])
     locks = [fd for fd in os.scandir("/proc/self/fd") if os.path.realpath(fd).endswith(".vrel.lock")]
@@ -209,7 +209,7 @@ def test_few_idle_tables_stay_open_and_none_with_unsaved_rows_is_closed(tmp_path
 @pytest.mark.parametrize("rows", [None, [{"n": 1}]])
 def test_a_directory_that_is_made_anew_is_noticed(tmp_path, rows):
     table = p.Database(tmp_path / "d").create("t", COLUMNS, rows)
-    table.insert_unsaved({"n": 2})
+    table.insert_into_memtable({"n": 2})
     shutil.rmtree(tmp_path / "d")
     in_other_processes(lambda: p.Database(tmp_path / "d").create("t", {"m": "Int64"}))
     assert table.read().to_pydict() == {"_id": [], "m": []}

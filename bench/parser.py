@@ -42,7 +42,7 @@ def run(bench):
     lite.execute("CREATE TABLE t (id INT, name TEXT, price DOUBLE, age INT, city TEXT)")
     insert, select = long_insert(), long_select()
     bench.memory("parsing the INSERT", lambda: p.count_statements(insert), most_megabytes=len(insert) * 10 / 1e6)
-    for question, text, times, peer, ask, prefix, target in [
+    for case, text, times, peer, ask, prefix, target in [
         ("an INSERT with 100,000 rows of 5 values", insert, 1, "sqlite3", lite.execute, "EXPLAIN ", 4),
         (
             f"a SELECT of {len(select):,} bytes, 200 times",
@@ -64,5 +64,5 @@ def run(bench):
         ),
     ]:
         bench.compare(
-            question, repeat(times, p.count_statements, text), {peer: repeat(times, ask, prefix + text)}, target
+            case, repeat(times, p.count_statements, text), {peer: repeat(times, ask, prefix + text)}, target
         )

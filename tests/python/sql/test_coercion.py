@@ -1,4 +1,4 @@
-"""Every value into every column, by every road: the same stored value, or the same refusal."""
+"""Every value into every column, by every route: the same stored value, or the same refusal."""
 
 import datetime as dt
 import struct
@@ -73,14 +73,14 @@ CASES = [
     ("BLOB", "NULL", None),
 ]
 
-# Each road leaves the value in the row with k = 2; `source` holds it in that row's column v.
-COPYING_ROADS = [
+# Each route leaves the value in the row with k = 2; `source` holds it in that row's column v.
+COPYING_ROUTES = [
     "INSERT INTO t (k, c) SELECT k, v FROM source",
     "INSERT OVERWRITE t SELECT k, v AS c FROM source",
     "INSERT INTO t (k, v) SELECT k, v FROM source; UPDATE t SET c = v",
     "BEGIN; INSERT INTO t (k, c) SELECT k, v FROM source; COMMIT",
 ]
-LITERAL_ROADS = [
+LITERAL_ROUTES = [
     "INSERT INTO t (k, c) VALUES (1, NULL), (2, {0})",
     "INSERT INTO t (k) VALUES (2); UPDATE t SET c = {0}",
     "INSERT INTO t (k) VALUES (2), (2) ON CONFLICT (k) DO UPDATE SET c = {0}",
@@ -94,22 +94,22 @@ def type_of(literal):
 
 
 @pytest.mark.parametrize("column, value, expected", CASES)
-def test_all_roads_agree(tmp_path, column, value, expected):
+def test_all_routes_agree(tmp_path, column, value, expected):
     given, literal = value if isinstance(value, tuple) else (type_of(value), value)
-    roads = COPYING_ROADS + ([] if isinstance(value, tuple) else LITERAL_ROADS)
+    routes = COPYING_ROUTES + ([] if isinstance(value, tuple) else LITERAL_ROUTES)
     if isinstance(value, str) and "VECTOR" not in column:
-        roads.append("INSERT OVERWRITE t PARTITION (k = 2, c = {0}) SELECT NULL AS v")
+        routes.append("INSERT OVERWRITE t PARTITION (k = 2, c = {0}) SELECT NULL AS v")
     if isinstance(value, str) and given != "BINARY":
-        roads.append(f"DROP TABLE t; CREATE TABLE t (k INT, c {column} DEFAULT {{0}}); INSERT INTO t (k) VALUES (2)")
+        routes.append(f"DROP TABLE t; CREATE TABLE t (k INT, c {column} DEFAULT {{0}}); INSERT INTO t (k) VALUES (2)")
     session = p.Database(tmp_path).session()
     session.sql(f"CREATE TABLE source (k INT, v {given}); INSERT INTO source VALUES (2, {literal})")
-    for road in roads:
+    for route in routes:
         session.sql(f"DROP TABLE IF EXISTS t; CREATE TABLE t (k INT, v {given}, c {column})")
         try:
-            stored = session.sql(road.format(literal) + "; SELECT c FROM t WHERE k = 2")["c"][0].as_py()
+            stored = session.sql(route.format(literal) + "; SELECT c FROM t WHERE k = 2")["c"][0].as_py()
         except RuntimeError as error:
             stored = Refused(error)
-        assert stored == expected and isinstance(stored, Refused) == isinstance(expected, Refused), road
+        assert stored == expected and isinstance(stored, Refused) == isinstance(expected, Refused), route
 
 
 def test_a_transaction_quantizes_a_vector_once(tmp_path):

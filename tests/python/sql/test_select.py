@@ -11,7 +11,7 @@ import vrel_probe as p
 
 ROWS = 140_000
 
-# Between them they pass through every step of the general road and every path.
+# Between them they pass through every step of the generic pipeline and every fast path.
 QUERIES = [
     "SELECT COUNT(*) FROM t",
     "SELECT k, x FROM t WHERE _id = 70001",
@@ -100,7 +100,7 @@ def test_one_query_many_ways(session, scattered, query):
     answer.validate(full=True)
     assert answer.num_rows > 0
     assert session.describe(query) == [(field.name, str(field.type)) for field in answer.schema]
-    assert session.sql(query, paths=False) == answer
+    assert session.sql(query, fast_paths=False) == answer
     with setting(p.limit_workers, 1, 0):
         assert session.sql(query) == answer
     with setting(p.use_tiny_work_sizes, True, False):

@@ -1,7 +1,7 @@
 """Processes move money between two tables and are killed at random, also in the middle of COMMIT.
 
 Every query over both tables must see the same total, every acknowledged transfer must be in the ledger once, and the
-ledger must explain every balance. Run it for longer with `python tests/python/bank.py --minutes 5`.
+ledger must explain every balance. Run it for longer with `python tests/python/crash/bank.py --minutes 5`.
 """
 
 import argparse
@@ -17,7 +17,7 @@ import time
 from pathlib import Path
 
 if __name__ == "__main__":
-    sys.path.append(str(Path(__file__).parents[2] / "build" / "release"))
+    sys.path.append(str(Path(__file__).parents[3] / "build" / "release"))
 
 import vrel_probe as p
 

@@ -79,7 +79,7 @@ def floats(*numbers):
         (None, b"x", b"x"),
     ],
 )
-def test_a_value_comes_back_the_same_on_every_road(path, type, given, stored):
+def test_a_value_comes_back_the_same_on_every_route(path, type, given, stored):
     db = VrelStorage(path)
     db.create_table("t", {"x": type} if type else None)
     db.store({"x": given, "_id": 77})
@@ -252,7 +252,7 @@ def test_calls_that_write_nothing(db, call, answer):
     assert db._table_epoch() == epoch
 
 
-def test_every_sql_road_joins_the_transaction_and_no_other_method_does(db):
+def test_every_sql_route_joins_the_transaction_and_no_other_method_does(db):
     assert db.execute("BEGIN")["columns"] == ["txn_id"]
     assert db._stable_table_epoch() is None
     assert db.execute("INSERT INTO t VALUES ('a;b', 1)") == count("rows_buffered", 1)
@@ -350,7 +350,7 @@ def test_drop_if_exists_leaves_nothing_to_inherit(db, path):
     assert in_another_process(path, "db.row_count()") == 2
 
 
-def test_unsaved_rows_show_here_at_once_and_elsewhere_once_saved(db, path):
+def test_memtable_rows_show_here_at_once_and_elsewhere_once_saved(db, path):
     epoch = db._table_epoch()
     assert db._stable_table_epoch() is not None
     assert db.store_one_memtable({"city": None, "n": 4}) == [3]
@@ -409,15 +409,15 @@ def test_blobs_of_every_size(path):
     assert (db.read_blob("b", 2), db.read_blob_range("b", 2, 1), db.read_blob("n", 2)) == (b"new", b"ew", None)
 
 
-def store_by_every_road(path, worker):
+def store_by_every_route(path, worker):
     db = VrelStorage(path)
     db.use_table("t")
-    roads = [db.store_one, db.store_one_memtable, db.store_one_delta, lambda row: db.store_batch([row])]
+    routes = [db.store_one, db.store_one_memtable, db.store_one_delta, lambda row: db.store_batch([row])]
     stored = {}
 
     def store(name):
         for n in range(300):
-            [id] = roads[n % len(roads)]({"city": name, "n": n})
+            [id] = routes[n % len(routes)]({"city": name, "n": n})
             stored[id] = {"_id": id, "city": name, "n": n}
 
     threads = [threading.Thread(target=store, args=[f"{worker}.{thread}"]) for thread in range(3)]
@@ -432,7 +432,7 @@ def store_by_every_road(path, worker):
 def test_processes_and_threads_share_a_table(db, path):
     db.delete_all()
     with multiprocessing.get_context("spawn").Pool(2) as pool:
-        stored = sum(pool.starmap(store_by_every_road, [(path, "a"), (path, "b")]), [])
+        stored = sum(pool.starmap(store_by_every_route, [(path, "a"), (path, "b")]), [])
     assert len(stored) == 1800
     assert sorted(db.retrieve_all(), key=lambda row: row["_id"]) == sorted(stored, key=lambda row: row["_id"])
 

@@ -12,7 +12,7 @@ import pyarrow.compute as pc
 import vrel_probe as p
 from polars import col
 
-from bench.frame import same_rows
+from bench.harness import same_rows
 
 ROWS = 10_000_000
 KEYS = 1_000_000
@@ -48,7 +48,7 @@ def make_documents(random):
 
 
 class Engines:
-    """Gives all three engines a table when a question first needs it."""
+    """Gives all three engines a table when a case first needs it."""
 
     MAKERS = {"t": make_facts, "dim": make_dimension, "docs": make_documents}
 
@@ -79,8 +79,8 @@ def joined(t, dim):
     return t.join(dim, left_on="uid", right_on="k")
 
 
-# Each question has a target, our text, and the same for polars, as a function of the tables that it names.
-QUESTIONS = {
+# Each case has a target, our text, and the same for polars, as a function of the tables that it names.
+CASES = {
     "two filters, COUNT and SUM by 500 texts": (
         3,
         FIRST_QUERY,
@@ -168,10 +168,10 @@ QUESTIONS = {
 }
 
 
-def compare_with_both(bench, engines, question, target, text, in_polars):
+def compare_with_both(bench, engines, case, target, text, in_polars):
     plan = in_polars(*map(engines.frame, in_polars.__code__.co_varnames))
     bench.compare(
-        question,
+        case,
         lambda: engines.session.sql(text),
         {"duckdb": lambda: engines.duckdb.sql(text).to_arrow_table(), "polars": plan.collect},
         target,
@@ -179,15 +179,15 @@ def compare_with_both(bench, engines, question, target, text, in_polars):
     )
 
 
-def compare_json(bench, engines, question):
+def compare_json(bench, engines, case):
     engines.frame("docs")
     text = "SELECT GET_JSON_OBJECT(doc, '$.user.name') AS name, GET_JSON_OBJECT(doc, '$.city') AS city FROM docs"
     theirs = text.replace("GET_JSON_OBJECT", "json_extract_string")
     peers = {"duckdb": lambda: engines.duckdb.sql(theirs).to_arrow_table()}
-    bench.compare(question, lambda: engines.session.sql(text), peers, 1.5)
+    bench.compare(case, lambda: engines.session.sql(text), peers, 1.5)
 
 
-def compare_look_ups(bench, engines, question):
+def compare_look_ups(bench, engines, case):
     engines.frame("t")
     ids = np.random.default_rng(7).integers(1, ROWS, (5, 1000))
 
@@ -197,11 +197,11 @@ def compare_look_ups(bench, engines, question):
 
     peers = {"duckdb": each_text_new(lambda text: engines.duckdb.sql(text).to_arrow_table())}
     bench.compare(
-        question, each_text_new(engines.session.sql), peers, 10, same=lambda a, b: all(map(same_rows, a[:20], b))
+        case, each_text_new(engines.session.sql), peers, 10, same=lambda a, b: all(map(same_rows, a[:20], b))
     )
 
 
-def compare_first_queries(bench, engines, question):
+def compare_first_queries(bench, engines, case):
     """Times opening and asking in a process that has started, and imported its modules, beforehand."""
     engines.frame("t")
     engines.duckdb.close()
@@ -223,14 +223,14 @@ def compare_first_queries(bench, engines, question):
         processes[-1].stdin.flush()
         return int(processes[-1].stdout.readline())
 
-    bench.compare(question, ask, {"duckdb": ask}, 10, before=start)
+    bench.compare(case, ask, {"duckdb": ask}, 10, before=start)
     for process in processes:
         process.communicate()
 
 
-def measure_memory(bench, engines, question):
+def measure_memory(bench, engines, case):
     engines.frame("t")
-    bench.memory(question, lambda: engines.session.sql("SELECT city, SUM(x), MAX(usr) FROM t GROUP BY city"), 500)
+    bench.memory(case, lambda: engines.session.sql("SELECT city, SUM(x), MAX(usr) FROM t GROUP BY city"), 500)
 
 
 OTHERS = {
@@ -243,7 +243,7 @@ OTHERS = {
 
 def run(bench):
     engines = Engines(bench.directory)
-    for question in filter(bench.wants, QUESTIONS):
-        compare_with_both(bench, engines, question, *QUESTIONS[question])
-    for question in filter(bench.wants, OTHERS):
-        OTHERS[question](bench, engines, question)
+    for case in filter(bench.wants, CASES):
+        compare_with_both(bench, engines, case, *CASES[case])
+    for case in filter(bench.wants, OTHERS):
+        OTHERS[case](bench, engines, case)

@@ -11,7 +11,7 @@ import numpy as np
 import pyarrow as pa
 from _core import VrelStorage
 
-from bench.frame import same_rows
+from bench.harness import same_rows
 
 ROWS = 1_000_000
 TYPES = {"city": "text", "price": "double", "n": "int64", "name": "text"}
@@ -100,8 +100,8 @@ def measure_writes(bench, db, lite, duck, columns):
         total = f"SELECT COUNT(*), SUM(n) FROM {table}"
         return lambda *_: list(zip(*db._execute_pylist(total).values())) == peers[peer].execute(total).fetchall()
 
-    def compare(question, ours, peer, theirs, target):
-        bench.compare(question, ours, {peer: theirs}, target, same=same_totals(peer, "w"), before=start_empty)
+    def compare(case, ours, peer, theirs, target):
+        bench.compare(case, ours, {peer: theirs}, target, same=same_totals(peer, "w"), before=start_empty)
 
     def in_transaction(work):
         lite.execute("BEGIN")

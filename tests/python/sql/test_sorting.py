@@ -1,4 +1,4 @@
-"""ORDER BY and window functions over enough rows to be shared out among tasks, with duckdb as the judge."""
+"""ORDER BY and window functions over enough rows to be shared out among tasks, with duckdb as the reference."""
 
 import duckdb
 import numpy as np
@@ -28,12 +28,12 @@ def agree(tmp_path_factory):
     })  # fmt: skip
     database = vrel_probe.Database(tmp_path_factory.mktemp("sorting"))
     database.create("t", {"k": "Int64", "n": "Int64", "x": "Float64", "city": "String", "name": "String"}).insert(t)
-    session, judge = database.session(), duckdb.connect()
-    judge.register("t", t)
-    judge.execute("SET default_null_order = 'nulls_last_on_asc_first_on_desc'")
+    session, reference = database.session(), duckdb.connect()
+    reference.register("t", t)
+    reference.execute("SET default_null_order = 'nulls_last_on_asc_first_on_desc'")
 
     def agree(ours, theirs):
-        answer, expected = session.sql(ours), judge.sql(theirs).to_arrow_table()
+        answer, expected = session.sql(ours), reference.sql(theirs).to_arrow_table()
         for column, wanted in zip(answer.columns, expected.columns, strict=True):
             assert column.equals(wanted.combine_chunks().cast(column.type))
 

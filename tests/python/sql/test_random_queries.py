@@ -1,4 +1,4 @@
-"""Random queries over random tables, with duckdb as the judge. QUORVANE_SEEDS=100:200 looks further."""
+"""Random queries over random tables, with duckdb as the reference. QUORVANE_SEEDS=100:200 looks further."""
 
 import contextlib
 import datetime
@@ -26,10 +26,10 @@ def fill(table, rng, count):
     while len(rows) < count:
         first = len(rows)
         new = random_rows(rng, range(first, min(count, first + rng.choice([1, count // 4 + 1, count // 2 + 1]))))
-        unsaved = len(new) == 1 and table.insert_unsaved({name: plain(cell) for name, cell in new[0].items()})
+        unsaved = len(new) == 1 and table.insert_into_memtable({name: plain(cell) for name, cell in new[0].items()})
         rows |= zip([unsaved] if unsaved else table.insert(pa.Table.from_pylist(new, SCHEMA)), new)
         if rng.random() < 0.5:
-            table.fold()
+            table.compact()
     if rows and rng.random() < 0.7:
         for name in rng.sample(list(COLUMNS), 4):
             ids = sorted(rng.sample(list(rows), min(count // 5, 50)))
@@ -44,11 +44,11 @@ def fill(table, rng, count):
 
 def make_tables(directory, rng, sizes):
     """Returns a session and a duckdb with the same tables."""
-    database, judge = p.Database(directory), duckdb.connect(config={"threads": 1})
+    database, reference = p.Database(directory), duckdb.connect(config={"threads": 1})
     for name, count in sizes.items():
         table = database.create(name, {field.name: STORED_TYPES[str(field.type)] for field in SCHEMA})
-        judge.from_arrow(fill(table, rng, count)).create(name)
-    return database.session(), judge
+        reference.from_arrow(fill(table, rng, count)).create(name)
+    return database.session(), reference
 
 
 def rows_of(table, ordered):
@@ -59,7 +59,7 @@ def rows_of(table, ordered):
 
 
 @contextlib.contextmanager
-def one_lane_and_tiny_sizes():
+def one_worker_and_tiny_sizes():
     p.limit_workers(1)
     p.use_tiny_work_sizes(True)
     try:
@@ -69,16 +69,16 @@ def one_lane_and_tiny_sizes():
         p.use_tiny_work_sizes(False)
 
 
-def check(query, session, judge):
+def check(query, session, reference):
     text = query.text.ours
     try:
         ours = session.sql(text)
         ours.validate(full=True)
         assert [(field.name, str(field.type)) for field in ours.schema] == session.describe(text)
-        theirs = judge.sql(query.text.theirs).to_arrow_table()
+        theirs = reference.sql(query.text.theirs).to_arrow_table()
         assert rows_of(ours, query.ordered) == rows_of(theirs, query.ordered)
-        with one_lane_and_tiny_sizes():
-            assert rows_of(session.sql(text, paths=False), True) == rows_of(ours, True)
+        with one_worker_and_tiny_sizes():
+            assert rows_of(session.sql(text, fast_paths=False), True) == rows_of(ours, True)
     except Exception as error:
         error.add_note(f"ours:   {text}\ntheirs: {query.text.theirs}")
         raise
@@ -86,10 +86,10 @@ def check(query, session, judge):
 
 @pytest.mark.parametrize("seed", [pytest.param(SEEDS[0], marks=pytest.mark.sanitize), *SEEDS[1:]])
 def test_duckdb_agrees_on_the_whole_grammar(tmp_path, seed):
-    session, judge = make_tables(tmp_path, random.Random(seed), {"a": 48, "b": 22, "c": 7, "nothing": 0})
+    session, reference = make_tables(tmp_path, random.Random(seed), {"a": 48, "b": 22, "c": 7, "nothing": 0})
     queries = Queries(seed, [*"aaaaaabbbbcc", "nothing"])
     for _ in range(120):
-        check(queries.query(), session, judge)
+        check(queries.query(), session, reference)
 
 
 # Each takes a way that only many rows take. Their results are small, or summed up by the query around them.
@@ -114,7 +114,7 @@ LARGE_QUERIES = [
 
 
 def test_duckdb_agrees_on_a_table_of_several_segments(tmp_path):
-    session, judge = make_tables(tmp_path, random.Random(1), {"large": 140_000, "small": 30})
+    session, reference = make_tables(tmp_path, random.Random(1), {"large": 140_000, "small": 30})
     for text in LARGE_QUERIES:
-        check(Relation(sql(text), []), session, judge)
+        check(Relation(sql(text), []), session, reference)
     assert session.sql("SELECT MAX(odd) AS top FROM large").to_pylist() == [{"top": float("inf")}]

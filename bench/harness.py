@@ -1,4 +1,4 @@
-"""Asks Quorvane and its peers the same question, in turns, and prints medians and their ratio.
+"""Runs each case on Quorvane and on its peers, in turns, and prints medians and their ratio.
 
 Absolute times mean little on a shared machine; ratios within one run do. A benchmark is a file in this folder with a
 function `run(bench)` that makes its data from a seed, in `bench.directory`, and calls `bench.compare`.
@@ -45,15 +45,15 @@ class Bench:
         self.only = only
         print(f"\n{name:<56}{'ours':>11}  {'best peer':<22}{'ratio':>7}{'target':>8}", flush=True)
 
-    def wants(self, question):
-        return self.only in question
+    def wants(self, case):
+        return self.only in case
 
-    def compare(self, question, ours, peers, target=None, rounds=5, same=same_rows, before=lambda name: None):
+    def compare(self, case, ours, peers, target=None, rounds=5, same=same_rows, before=lambda name: None):
         """Times `ours` and each of the `peers`, a dict by name, and checks their first answers with `same`.
 
         `before` is called with "ours" or a peer's name ahead of each timing. The ratio is the best peer's over ours.
         """
-        if not self.wants(question):
+        if not self.wants(case):
             return
         times = {name: [] for name in ["ours", *peers]}
         for turn in range(rounds):
@@ -65,16 +65,16 @@ class Bench:
                 times[name].append(time.perf_counter() - start)
             for name in peers if turn == 0 else ():
                 if not same(answers["ours"], answers[name]):
-                    raise AssertionError(f"{question}: the answer of {name} differs from ours")
+                    raise AssertionError(f"{case}: the answer of {name} differs from ours")
         medians = {name: statistics.median(seconds) * 1000 for name, seconds in times.items()}
         best = min(peers, key=medians.get)
         ratio = medians[best] / medians["ours"]
-        line = f"{question:<56}{medians['ours']:>8.2f} ms  {best:<10}{medians[best]:>9.2f} ms{ratio:>7.2f}"
+        line = f"{case:<56}{medians['ours']:>8.2f} ms  {best:<10}{medians[best]:>9.2f} ms{ratio:>7.2f}"
         print(line if target is None else f"{line}{target:>8g}{'' if ratio >= target else '  missed'}", flush=True)
 
-    def memory(self, question, work, most_megabytes):
+    def memory(self, case, work, most_megabytes):
         """Prints by how much the memory of the process grows, at its peak, while `work` runs."""
-        if not self.wants(question):
+        if not self.wants(case):
             return
         pa.default_memory_pool().release_unused()
         start = peak = anonymous_memory()
@@ -92,9 +92,9 @@ class Bench:
         finally:
             done.set()
             watcher.join()
-        self.figure(question, (max(peak, anonymous_memory()) - start) / 1e6, "MB", most_megabytes)
+        self.figure(case, (max(peak, anonymous_memory()) - start) / 1e6, "MB", most_megabytes)
 
-    def figure(self, question, value, unit, at_most):
+    def figure(self, case, value, unit, at_most):
         """Prints a measure that is no time, with its limit."""
         verdict = "" if value <= at_most else "  missed"
-        print(f"{question:<56}{value:>8.2f} {unit:<26}{'at most':>7}{at_most:>8g}{verdict}", flush=True)
+        print(f"{case:<56}{value:>8.2f} {unit:<26}{'at most':>7}{at_most:>8g}{verdict}", flush=True)

@@ -93,7 +93,7 @@ def numbers(table):
 
 BASE = {1: 1, 2: 2, 3: 3}
 REPEATED = log(update(1, pack("Bq", 5, 9), 0), owner=0)
-SPANNING = [begin(7, "first.vrel", "t.vrel"), insert(4, 40, 7)]
+MULTI_TABLE = [begin(7, "first.vrel", "t.vrel"), insert(4, 40, 7)]
 EVERYTHING = {
     ".delta": delta(4, 7) + delta(8),
     ".deltastore": store(
@@ -145,9 +145,9 @@ CASES = {
     ),
     "the note names no record": ({".wal": REPEATED, ".wal.meta": pack("Q", 30)}, BASE | {1: 9}),
     "the store deletes an id to come": ({".deltastore": store([1, 4, 99])}, {2: 2, 3: 3}),
-    "decided in another log": ({".wal": log(*SPANNING), "first.vrel.wal": log(SPANNING[0], commit(7))}, BASE | {4: 40}),
-    "not decided there": ({".wal": log(*SPANNING), "first.vrel.wal": log(SPANNING[0])}, BASE),
-    "folded, but not yet removed": (
+    "decided in another log": ({".wal": log(*MULTI_TABLE), "first.vrel.wal": log(MULTI_TABLE[0], commit(7))}, BASE | {4: 40}),
+    "not decided there": ({".wal": log(*MULTI_TABLE), "first.vrel.wal": log(MULTI_TABLE[0])}, BASE),
+    "compacted, but not yet removed": (
         EVERYTHING | {"t.vrel": table_file(COLUMNS, [Group([1], [[1]])], flags=0x300)},
         {1: 1},
     ),
@@ -271,7 +271,7 @@ def test_a_full_list_refuses_another_table(tmp_path, files, message):
 def test_random_damage_gives_an_error_or_a_table_that_works(tmp_path):
     rng = random.Random(1)
     unsummed_log = log(
-        *SPANNING, commit(7), update(1, b"\x13\1\0\0\0\x10\2\0\0\0{}", 0, "text"), insert(9, "x"), version=1
+        *MULTI_TABLE, commit(7), update(1, b"\x13\1\0\0\0\x10\2\0\0\0{}", 0, "text"), insert(9, "x"), version=1
     )
     whole = EVERYTHING | {
         ".wal": unsummed_log,
@@ -288,7 +288,7 @@ def test_random_damage_gives_an_error_or_a_table_that_works(tmp_path):
         except OSError:
             continue
         rows.validate(full=True)
-        table.fold()
+        table.compact()
         assert table.read(["_id", "n", "text"]) == rows.select(["_id", "n", "text"]) and table.count() == len(rows)
 
 

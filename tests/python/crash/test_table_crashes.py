@@ -23,7 +23,7 @@ CHANGES = {
     "thin updates": lambda d: d.table("t").set_column(range(10, 30), "text", WIDE),
     "large blob": lambda d: d.table("u").insert([{"blob": b"b" * 70_000}]),
     "new column with rows": lambda d: d.table("t").insert([{"fresh": 1.5}]),
-    "fold": lambda d: d.table("t").fold(),
+    "compact": lambda d: d.table("t").compact(),
     "add column": lambda d: d.table("t").add_column("fresh", "Int64"),
     "rename column": lambda d: d.table("t").rename_column("n", "m"),
     "drop column": lambda d: d.table("t").drop_column("n"),
@@ -62,11 +62,11 @@ class Copies:
 
 
 def check_that_life_goes_on(database, directory, copies, state):
-    """The next writer of each table mends it without changing an answer, and its own change holds."""
+    """The next writer of each table recovers it without changing an answer, and its own change holds."""
     for name in state:
         table = database.table(name)
         table.delete(table.insert([{column: None for column in state[name]}]))
-        table.fold()
+        table.compact()
         assert contents(database) == state
     assert copies.seen_afresh(directory) == state
     database.drop_all()

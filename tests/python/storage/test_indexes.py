@@ -42,7 +42,7 @@ def change(database, rng):
         *[lambda: table.update({id: {column: rng.choice(VALUES[column])} for id in some})] * 4,
         *[lambda: table.delete(some)] * 3,
         *[table.flush] * 3,
-        table.fold,
+        table.compact,
         lambda: rng.random() < 0.2 and table.truncate(),
     ]
     rng.choice(steps)()
@@ -213,7 +213,7 @@ def test_keys_are_found_in_large_tables(tmp_path):
     assert sql("CREATE UNIQUE INDEX i ON child (k) USING BTREE") == rows - 11
     sql(f"DELETE FROM t WHERE k = 1; UPDATE t SET k = {rows} WHERE k = 2; INSERT INTO t VALUES (1, '1'), (2, 'two')")
     for refused in [
-        f"INSERT INTO t VALUES ({rows}, 'staged')",
+        f"INSERT INTO t VALUES ({rows}, 'patched')",
         "INSERT INTO t VALUES (-1, '77777')",
         f"INSERT INTO t (k) SELECT k + {rows} FROM source",
         f"INSERT INTO child SELECT k + {rows} FROM source",

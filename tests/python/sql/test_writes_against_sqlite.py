@@ -69,8 +69,8 @@ class Script:
         return self.random.choice(makers)()
 
 
-def may_mend_itself(sql):
-    """A later row of an upsert can mend what an earlier one broke. sqlite3 doesn't wait for that."""
+def may_repair_itself(sql):
+    """A later row of an upsert can repair what an earlier one broke. sqlite3 doesn't wait for that."""
     return "DO UPDATE" in sql
 
 
@@ -104,7 +104,7 @@ class Pair:
 
     def statement(self, sql):
         count = self.model_counts(sql)
-        if count is not None or not may_mend_itself(sql):
+        if count is not None or not may_repair_itself(sql):
             assert self.ours_counts(sql) == count, sql
         self.compare_rows(sql)
 
@@ -117,7 +117,7 @@ class Pair:
                 continue
             sql = script.change()
             count = self.model_counts(sql)
-            if count is None and may_mend_itself(sql):
+            if count is None and may_repair_itself(sql):
                 continue
             if count is None:
                 self.ours.sql(sql)

@@ -78,11 +78,11 @@ class Model:
         values = (COLUMNS[name].value(self.rng, self.made + i) for i in range(count))
         return [None if self.rng.random() < nulls else value for value in values]
 
-    def insert(self, count, nulls=(0, 0, 0.2, 1), unsaved=False):
+    def insert(self, count, nulls=(0, 0, 0.2, 1), in_memtable=False):
         columns = {name: self.cells(name, count, self.rng.choice(nulls)) for name in self.names}
         rows = [dict(zip(columns, cells)) for cells in zip(*columns.values())]
-        if unsaved:
-            ids = [self.table.insert_unsaved(row) for row in rows]
+        if in_memtable:
+            ids = [self.table.insert_into_memtable(row) for row in rows]
         else:
             ids = self.table.insert(pa.table({name: to_arrow(name, cells) for name, cells in columns.items()}))
         self.rows.update((id, {"_id": id, **row}) for id, row in zip(ids, rows))
@@ -111,11 +111,11 @@ class Model:
     def store_groups(self, group_sizes):
         for size in group_sizes:
             self.insert(size)
-            self.table.fold()
+            self.table.compact()
         for name in ("city", "few"):
             self.add_column(name)
             self.insert(group_sizes[0])
-            self.table.fold()
+            self.table.compact()
 
     def stage_changes(self):
         for _ in range(6):
@@ -123,7 +123,7 @@ class Model:
             for _ in range(4):
                 self.update(self.rng.choice([1, 50, 400]))
             self.delete(self.rng.choice([1, 40, 150]))
-        self.insert(50, unsaved="blob" not in self.names)
+        self.insert(50, in_memtable="blob" not in self.names)
 
 
 def random_test(rng, rows, names):
