@@ -13,6 +13,19 @@ from pathlib import Path
 
 import numpy as np
 import pyarrow as pa
+from _core import VrelStorage
+
+
+def connect(directory, **options):
+    return VrelStorage(f"{directory}/main.vrel", **options)
+
+
+def to_arrow(db, text):
+    """Runs a query and returns its rows as a record batch, without copying them."""
+    schema, array = db._execute_arrow_ffi(text)
+    batch = pa.RecordBatch._import_from_c(array, schema)
+    db._free_arrow_ffi(schema, array)
+    return batch
 
 
 def same_rows(ours, theirs, ordered=False):

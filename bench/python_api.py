@@ -11,7 +11,7 @@ import numpy as np
 import pyarrow as pa
 from _core import VrelStorage
 
-from bench.harness import same_rows
+from bench.harness import same_rows, to_arrow
 
 ROWS = 1_000_000
 TYPES = {"city": "text", "price": "double", "n": "int64", "name": "text"}
@@ -60,15 +60,9 @@ def measure_reads(bench, db, lite, duck):
         target=1.5,
     )
 
-    def to_arrow():
-        schema, array = db._execute_arrow_ffi("SELECT * FROM t")
-        batch = pa.RecordBatch._import_from_c(array, schema)
-        db._free_arrow_ffi(schema, array)
-        return batch
-
-    bench.compare(
-        "all rows as Arrow data", to_arrow, {"duckdb": lambda: pa.table(duck.sql("SELECT * FROM t"))}, target=1.5
-    )
+    everything = "SELECT * FROM t"
+    peers = {"duckdb": lambda: pa.table(duck.sql(everything))}
+    bench.compare("all rows as Arrow data", lambda: to_arrow(db, everything), peers, target=1.5)
 
     small = [f"SELECT city, price FROM t WHERE _id BETWEEN {id} AND {id + 9}" for id in ids[:1000]]
     local = threading.local()

@@ -12,7 +12,7 @@ import pyarrow.compute as pc
 import vrel_probe as p
 from polars import col
 
-from bench.harness import same_rows
+from bench.harness import connect, same_rows, to_arrow
 
 ROWS = 10_000_000
 KEYS = 1_000_000
@@ -54,7 +54,7 @@ class Engines:
 
     def __init__(self, directory):
         self.directory = directory
-        self.session = p.Session(directory)
+        self.sql = functools.partial(to_arrow, connect(directory))
         self.duckdb = duckdb.connect(directory / "peer.duckdb")
 
     @functools.cache
@@ -172,7 +172,7 @@ def compare_with_both(bench, engines, case, target, text, in_polars):
     plan = in_polars(*map(engines.frame, in_polars.__code__.co_varnames))
     bench.compare(
         case,
-        lambda: engines.session.sql(text),
+        lambda: engines.sql(text),
         {"duckdb": lambda: engines.duckdb.sql(text).to_arrow_table(), "polars": plan.collect},
         target,
         same=functools.partial(same_answer, ordered="FROM t ORDER BY" in text),
@@ -184,7 +184,7 @@ def compare_json(bench, engines, case):
     text = "SELECT GET_JSON_OBJECT(doc, '$.user.name') AS name, GET_JSON_OBJECT(doc, '$.city') AS city FROM docs"
     theirs = text.replace("GET_JSON_OBJECT", "json_extract_string")
     peers = {"duckdb": lambda: engines.duckdb.sql(theirs).to_arrow_table()}
-    bench.compare(case, lambda: engines.session.sql(text), peers, 1.5)
+    bench.compare(case, lambda: engines.sql(text), peers, 1.5)
 
 
 def compare_look_ups(bench, engines, case):
@@ -197,7 +197,7 @@ def compare_look_ups(bench, engines, case):
 
     peers = {"duckdb": each_text_new(lambda text: engines.duckdb.sql(text).to_arrow_table())}
     bench.compare(
-        case, each_text_new(engines.session.sql), peers, 10, same=lambda a, b: all(map(same_rows, a[:20], b))
+        case, each_text_new(engines.sql), peers, 10, same=lambda a, b: all(map(same_rows, a[:20], b))
     )
 
 
@@ -205,9 +205,9 @@ def compare_first_queries(bench, engines, case):
     """Times opening and asking in a process that has started, and imported its modules, beforehand."""
     engines.frame("t")
     engines.duckdb.close()
-    directory, peer_file = str(engines.directory), str(engines.directory / "peer.duckdb")
+    our_file, peer_file = str(engines.directory / "main.vrel"), str(engines.directory / "peer.duckdb")
     steps = {
-        "ours": ("vrel_probe", f"vrel_probe.Session({directory!r}).sql({FIRST_QUERY!r})"),
+        "ours": ("_core", f"_core.VrelStorage({our_file!r}).execute({FIRST_QUERY!r})['columns_dict']['city']"),
         "duckdb": ("duckdb", f"duckdb.connect({peer_file!r}, True).execute({FIRST_QUERY!r}).fetchall()"),
     }
     processes = []
@@ -230,7 +230,7 @@ def compare_first_queries(bench, engines, case):
 
 def measure_memory(bench, engines, case):
     engines.frame("t")
-    bench.memory(case, lambda: engines.session.sql("SELECT city, SUM(x), MAX(usr) FROM t GROUP BY city"), 500)
+    bench.memory(case, lambda: engines.sql("SELECT city, SUM(x), MAX(usr) FROM t GROUP BY city"), 500)
 
 
 OTHERS = {

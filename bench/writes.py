@@ -8,6 +8,8 @@ import numpy as np
 import pyarrow as pa
 import vrel_probe as p
 
+from bench.harness import connect
+
 COLUMNS = "k BIGINT{key}, ts BIGINT, city TEXT, price DOUBLE, n BIGINT"
 
 
@@ -35,10 +37,10 @@ class Engines:
     def __init__(self, directory, rows, peers, key=""):
         directory.mkdir()
         create = f"CREATE TABLE t ({COLUMNS.format(key=key)})"
-        self.database = p.Database(directory / "ours")
-        self.ours = self.database.session().sql
+        self.db = connect(directory / "ours")
+        self.ours = lambda sql: self.db.execute(sql)["rows"][0][0]
         self.ours(create)
-        self.database.table("t").load(rows)
+        p.Database(directory / "ours").table("t").load(rows)
         self.peers = {}
         if "sqlite3" in peers:
             lite = sqlite3.connect(directory / "peer.sqlite", isolation_level=None)
@@ -130,12 +132,12 @@ def many_transactions(bench, case="the last 1,000 of 10,000 small transactions")
 
     def transact(session, count):
         for k in itertools.islice(numbers, count):
-            session.sql(f"BEGIN; INSERT INTO t VALUES {values([k])}; UPDATE total SET n = {k} WHERE k = 1; COMMIT")
+            session.execute(f"BEGIN; INSERT INTO t VALUES {values([k])}; UPDATE total SET n = {k} WHERE k = 1; COMMIT")
 
     def before(name):
-        session = sessions[name] = p.Database(bench.directory / f"transactions {next(numbers)}").session()
-        session.sql(f"CREATE TABLE t ({COLUMNS.format(key=' PRIMARY KEY')}); CREATE TABLE total (k INT, n INT)")
-        session.sql("INSERT INTO total VALUES (1, 0)")
+        session = sessions[name] = connect(bench.directory / f"transactions {next(numbers)}")
+        session.execute(f"CREATE TABLE t ({COLUMNS.format(key=' PRIMARY KEY')}); CREATE TABLE total (k INT, n INT)")
+        session.execute("INSERT INTO total VALUES (1, 0)")
         transact(session, 9_000 if name == "ours" else 0)
 
     first = {"the first": lambda: transact(sessions["the first"], 1_000)}

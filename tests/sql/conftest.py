@@ -22,7 +22,7 @@ import tempfile
 
 import pyarrow as pa
 import pytest
-import vrel_probe
+from connections import Connection
 
 TYPE_LETTERS = {
     "I": pa.types.is_integer,
@@ -112,7 +112,7 @@ class Script(pytest.Item):
     def runtest(self):
         failures = []
         with tempfile.TemporaryDirectory() as directory:
-            session = vrel_probe.Database(directory).session()
+            session = Connection(directory)
             for record in read_records(self.path.read_text()):
                 try:
                     check_record(record, session)

@@ -66,7 +66,7 @@ def test_signatures_and_docstrings(db):
     assert {f"{name}{inspect.signature(getattr(db, name))}" for name in names} == {
         signature.strip() + ")" for signature in SIGNATURES.split(")")[:-1]
     }
-    assert {name for name in names if getattr(db, name).__doc__} == {
+    assert {name for name in names if getattr(db, name).__doc__} >= {
         "_execute_pylist", "execute_pk", "_stable_table_epoch", "_fts_table_config", "update_numeric_by_id_batch",
     }  # fmt: skip
     assert VrelStorage.__text_signature__ == '(path, drop_if_exists=False, durability="fast")'

@@ -4,11 +4,13 @@ import contextlib
 import datetime
 import os
 import random
+import shutil
 
 import duckdb
 import pyarrow as pa
 import pytest
 import vrel_probe as p
+from connections import Connection
 from random_queries import COLUMNS, SCHEMA, Queries, Relation, random_rows, sql
 
 SEEDS = range(*map(int, os.environ.get("QUORVANE_SEEDS", "0:8").split(":")))
@@ -21,13 +23,12 @@ def plain(cell):
 
 
 def fill(table, rng, count):
-    """Spreads rows over row groups, side files and memory, changes and deletes some, and returns what is left."""
+    """Spreads rows over row groups and side files, changes and deletes some, and returns what is left."""
     rows = {}
     while len(rows) < count:
         first = len(rows)
         new = random_rows(rng, range(first, min(count, first + rng.choice([1, count // 4 + 1, count // 2 + 1]))))
-        unsaved = len(new) == 1 and table.insert_into_memtable({name: plain(cell) for name, cell in new[0].items()})
-        rows |= zip([unsaved] if unsaved else table.insert(pa.Table.from_pylist(new, SCHEMA)), new)
+        rows |= zip(table.insert(pa.Table.from_pylist(new, SCHEMA)), new)
         if rng.random() < 0.5:
             table.compact()
     if rows and rng.random() < 0.7:
@@ -39,16 +40,24 @@ def fill(table, rng, count):
         deleted = rng.sample(list(rows), count // 6)
         table.delete(deleted)
         rows = {id: rows[id] for id in rows.keys() - deleted}
-    return pa.Table.from_pylist(list(rows.values()), SCHEMA)
+    return list(rows.values())
 
 
 def make_tables(directory, rng, sizes):
-    """Returns a session and a duckdb with the same tables."""
-    database, reference = p.Database(directory), duckdb.connect(config={"threads": 1})
+    """Returns a connection, a session of the probe and a duckdb, each with its own copy of the same tables."""
+    database, reference = p.Database(directory / "probe"), duckdb.connect(config={"threads": 1})
+    types = {field.name: STORED_TYPES[str(field.type)] for field in SCHEMA}
+    rows = {name: fill(database.create(name, types), rng, count) for name, count in sizes.items()}
+    connection = Connection(shutil.copytree(directory / "probe", directory / "shipped"))
     for name, count in sizes.items():
-        table = database.create(name, {field.name: STORED_TYPES[str(field.type)] for field in SCHEMA})
-        reference.from_arrow(fill(table, rng, count)).create(name)
-    return database.session(), reference
+        connection.db.use_table(name)
+        for row in random_rows(rng, range(count, count + rng.choice([0, 2]))) if count else []:
+            cells = {column: plain(cell) for column, cell in row.items()}
+            database.table(name).insert_into_memtable(cells) or database.table(name).insert([cells])
+            connection.db.store_one_memtable(cells) or connection.db.store(cells)
+            rows[name].append(row)
+        reference.from_arrow(pa.Table.from_pylist(rows[name], SCHEMA)).create(name)
+    return connection, database.session(), reference
 
 
 def rows_of(table, ordered):
@@ -69,10 +78,10 @@ def one_worker_and_tiny_sizes():
         p.use_tiny_work_sizes(False)
 
 
-def check(query, session, reference):
+def check(query, connection, session, reference):
     text = query.text.ours
     try:
-        ours = session.sql(text)
+        ours = connection.sql(text)
         ours.validate(full=True)
         assert [(field.name, str(field.type)) for field in ours.schema] == session.describe(text)
         theirs = reference.sql(query.text.theirs).to_arrow_table()
@@ -80,16 +89,15 @@ def check(query, session, reference):
         with one_worker_and_tiny_sizes():
             assert rows_of(session.sql(text, fast_paths=False), True) == rows_of(ours, True)
     except Exception as error:
-        error.add_note(f"ours:   {text}\ntheirs: {query.text.theirs}")
-        raise
+        raise AssertionError(f"ours:   {text}\ntheirs: {query.text.theirs}") from error
 
 
 @pytest.mark.parametrize("seed", [pytest.param(SEEDS[0], marks=pytest.mark.sanitize), *SEEDS[1:]])
 def test_duckdb_agrees_on_the_whole_grammar(tmp_path, seed):
-    session, reference = make_tables(tmp_path, random.Random(seed), {"a": 48, "b": 22, "c": 7, "nothing": 0})
+    engines = make_tables(tmp_path, random.Random(seed), {"a": 48, "b": 22, "c": 7, "nothing": 0})
     queries = Queries(seed, [*"aaaaaabbbbcc", "nothing"])
     for _ in range(120):
-        check(queries.query(), session, reference)
+        check(queries.query(), *engines)
 
 
 # Each takes a way that only many rows take. Their results are small, or summed up by the query around them.
@@ -114,7 +122,7 @@ LARGE_QUERIES = [
 
 
 def test_duckdb_agrees_on_a_table_of_several_segments(tmp_path):
-    session, reference = make_tables(tmp_path, random.Random(1), {"large": 140_000, "small": 30})
+    engines = make_tables(tmp_path, random.Random(1), {"large": 140_000, "small": 30})
     for text in LARGE_QUERIES:
-        check(Relation(sql(text), []), session, reference)
-    assert session.sql("SELECT MAX(odd) AS top FROM large").to_pylist() == [{"top": float("inf")}]
+        check(Relation(sql(text), []), *engines)
+    assert engines[0].sql("SELECT MAX(odd) AS top FROM large").to_pylist() == [{"top": float("inf")}]

@@ -5,7 +5,7 @@ import sqlite3
 from collections import Counter
 
 import pytest
-import vrel_probe as p
+from connections import Connection
 
 LITERALS = {"INT": [*map(str, range(-1, 12))], "TEXT": [f"'{c}'" for c in "abcdefgh"], "DOUBLE": ["0.5", "2", "-7.25"]}
 
@@ -76,7 +76,7 @@ def may_repair_itself(sql):
 
 class Pair:
     def __init__(self, directory):
-        self.ours = p.Database(directory).session()
+        self.ours = Connection(directory)
         self.model = sqlite3.connect(":memory:", isolation_level=None)
         self.model.execute("PRAGMA foreign_keys = ON")
 

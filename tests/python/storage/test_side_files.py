@@ -145,7 +145,10 @@ CASES = {
     ),
     "the note names no record": ({".wal": REPEATED, ".wal.meta": pack("Q", 30)}, BASE | {1: 9}),
     "the store deletes an id to come": ({".deltastore": store([1, 4, 99])}, {2: 2, 3: 3}),
-    "decided in another log": ({".wal": log(*MULTI_TABLE), "first.vrel.wal": log(MULTI_TABLE[0], commit(7))}, BASE | {4: 40}),
+    "decided in another log": (
+        {".wal": log(*MULTI_TABLE), "first.vrel.wal": log(MULTI_TABLE[0], commit(7))},
+        BASE | {4: 40},
+    ),
     "not decided there": ({".wal": log(*MULTI_TABLE), "first.vrel.wal": log(MULTI_TABLE[0])}, BASE),
     "compacted, but not yet removed": (
         EVERYTHING | {"t.vrel": table_file(COLUMNS, [Group([1], [[1]])], flags=0x300)},

@@ -98,7 +98,8 @@ class Model:
 @pytest.mark.parametrize("seed", [pytest.param(0, marks=pytest.mark.sanitize), *range(1, 10)])
 def test_random_changes_give_the_rows_of_a_model(database, tmp_path, seed):
     model = Model(database, rng := np.random.default_rng(seed))
-    row_changes = [model.insert] * 4 + [model.update] * 4 + [model.insert_into_memtable] * 2 + [model.delete, model.compact]
+    row_changes = [model.insert] * 4 + [model.update] * 4 + [model.insert_into_memtable] * 2
+    row_changes += [model.delete, model.compact]
     for step in range(12):
         earlier, earlier_rows = model.table.snapshot(), dict(model.rows)
         for change in rng.choice(row_changes, rng.integers(1, 9)):
