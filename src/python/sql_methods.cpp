@@ -10,6 +10,7 @@
 #include "python/selections.h"
 #include "python/statement_shapes.h"
 #include "python/values.h"
+#include "query/executor/execute_sql.h"
 #include "query/executor/select/query.h"
 #include "query/executor/statements/delete.h"
 #include "query/executor/statements/transaction_control.h"
@@ -24,7 +25,7 @@ namespace {
 
 ExecutionResult run(Session& session, std::span<const sql::SqlStatement> statements) {
   ExecutorContext context(session);
-  return session.run(statements, context);
+  return execute_sql(statements, context);
 }
 
 /// Makes the table current that a lone CREATE TABLE has named.
@@ -57,7 +58,7 @@ auto look_up(Session& session, const IdLookup& lookup, Read read) {
     if (SnapshotPtr snapshot = context.snapshot(session.resolve(lookup.table))) found = read(*snapshot, context);
     return ExecutionResult{};
   };
-  session.run(statement, context);
+  execute_as_statement(statement, context);
   return found;
 }
 
@@ -146,7 +147,7 @@ template <class Body>
 ExecutionResult run_on_table(Connection& connection, const TableRef& table, PyObject* failure, Body body) {
   auto as_statement = [&](Table&, CallContext&) {
     ExecutorContext context(connection.session);
-    return connection.session.run([&] { return body(table, context); }, context);
+    return execute_as_statement([&] { return body(table, context); }, context);
   };
   return on_table(connection, table, as_statement, failure);
 }

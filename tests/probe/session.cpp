@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "database.h"
+#include "query/executor/execute_sql.h"
 #include "query/executor/select/query.h"
 #include "query/session/statement_cache.h"
 
@@ -68,7 +69,7 @@ Object run_sql(ProbeSession& probe, std::string_view text, bool fast_paths) {
       ExecutorContext& context;
       ~Audit() { bytes_left_charged += context.memory.used; }
     } audit{context};
-    return context.session.run(text, context);
+    return execute_sql(text, context);
   });
   return result.batch ? to_python(result.batch) : to_python(result.affected);
 }
@@ -76,7 +77,7 @@ Object run_sql(ProbeSession& probe, std::string_view text, bool fast_paths) {
 std::string stage(ProbeSession& probe, std::string_view text) {
   return probe.call([&](ExecutorContext& context) {
     context.stage = "";
-    context.session.run(text, context);
+    execute_sql(text, context);
     return *context.stage;
   });
 }
@@ -90,7 +91,7 @@ std::vector<std::pair<std::string, std::string>> describe(ProbeSession& probe, s
       described = describe_query(statements->front(), context);
       return ExecutionResult{};
     };
-    context.session.run(describe, context);
+    execute_as_statement(describe, context);
     return described;
   });
   std::vector<std::pair<std::string, std::string>> columns;

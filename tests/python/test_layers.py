@@ -5,7 +5,21 @@ from collections import defaultdict
 from pathlib import Path
 
 SOURCES = Path(__file__).parents[2] / "src"
-LAYERS = ["base", "compute", "data", "storage/format", "storage", "txn", "query", "python"]
+LAYERS = [
+    "base",
+    "compute",
+    "data",
+    "storage/format",
+    "storage",
+    "txn",
+    "query/ast",
+    "query/parser",
+    "query/expressions",
+    "query/operators",
+    "query/session",
+    "query",
+    "python",
+]
 
 
 def layer_of(path):

@@ -1,6 +1,7 @@
 // Dispatches each kind of statement to its executor.
 #pragma once
 
+#include "query/ast/statement.h"
 #include "query/session/executor_context.h"
 #include "query/session/result.h"
 

@@ -4,11 +4,7 @@
 
 #include <random>
 
-#include "base/at_exit.h"
 #include "base/error.h"
-#include "query/executor/dispatch.h"
-#include "query/executor/statements/transaction_control.h"
-#include "query/session/statement_cache.h"
 #include "storage/table/table.h"
 
 namespace quorvane {
@@ -39,39 +35,6 @@ Session::~Session() {
   } catch (const std::exception&) {
     // A destructor can't report this. The leftovers are harmless: the folder's name is never used again.
   }
-}
-
-ExecutionResult Session::run(std::string_view text, ExecutorContext& context) {
-  return run(*parsed_statements(text), context);
-}
-
-ExecutionResult Session::run(std::span<const sql::SqlStatement> statements, ExecutorContext& context) {
-  if (statements.empty()) throw Error{ErrorKind::invalid_input, "No statement to execute"};
-  ExecutionResult result;
-  std::optional<uint64_t> begun;
-  try {
-    for (const sql::SqlStatement& statement : statements) {
-      context.check_cancelled();
-      std::optional<ExecutionResult> controlled = control_transaction(statement, transaction_, context);
-      result = controlled ? *controlled : run([&] { return execute_statement(statement, context); }, context);
-      if (statement.is<sql::BeginTransaction>()) begun = result.affected;
-    }
-  } catch (...) {
-    if (begun && begun == transaction_.id()) transaction_.roll_back();
-    throw;
-  }
-  return result;
-}
-
-ExecutionResult Session::run(FunctionRef<ExecutionResult()> statement, ExecutorContext& context) {
-  ExecutionResult result;
-  transaction_.run([&](Transaction* transaction) {
-    context.begin_statement();
-    context.transaction = transaction;
-    AtExit leave([&] { context.transaction = nullptr; });
-    result = statement();
-  });
-  return result;
 }
 
 TableRef Session::resolve(std::string_view name) const {

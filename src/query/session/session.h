@@ -7,7 +7,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
 
@@ -18,13 +17,8 @@
 
 namespace quorvane {
 
-class ExecutorContext;
 struct Snapshot;
 using SnapshotPtr = std::shared_ptr<const Snapshot>;
-
-namespace sql {
-struct SqlStatement;
-}
 
 /// Returns a table's name without the double quotes, then the backticks, around it.
 std::string_view without_quotes(std::string_view name);
@@ -34,14 +28,6 @@ class Session {
   /// Starts in the root, without a current table.
   explicit Session(DatabasePtr root, DurabilityLevel = DurabilityLevel::fast);
   ~Session();
-
-  /// Runs the statements of a text in order, up to the first error, and returns the result of the last. A transaction
-  /// that the text has opened is rolled back at an error.
-  ExecutionResult run(std::string_view text, ExecutorContext&);
-  ExecutionResult run(std::span<const sql::SqlStatement>, ExecutorContext&);
-
-  /// Runs what has no SQL text as one statement: in the transaction if one is open.
-  ExecutionResult run(FunctionRef<ExecutionResult()> statement, ExecutorContext&);
 
   TransactionSlot& transaction() { return transaction_; }
 

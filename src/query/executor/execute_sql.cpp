@@ -1,0 +1,46 @@
+#include "query/executor/execute_sql.h"
+
+#include "base/at_exit.h"
+#include "base/error.h"
+#include "query/executor/dispatch.h"
+#include "query/executor/statements/transaction_control.h"
+#include "query/session/statement_cache.h"
+
+namespace quorvane {
+
+ExecutionResult execute_sql(std::string_view text, ExecutorContext& context) {
+  return execute_sql(*parsed_statements(text), context);
+}
+
+ExecutionResult execute_sql(std::span<const sql::SqlStatement> statements, ExecutorContext& context) {
+  if (statements.empty()) throw Error{ErrorKind::invalid_input, "No statement to execute"};
+  TransactionSlot& transaction = context.session.transaction();
+  ExecutionResult result;
+  std::optional<uint64_t> begun;
+  try {
+    for (const sql::SqlStatement& statement : statements) {
+      context.check_cancelled();
+      auto dispatch = [&] { return execute_statement(statement, context); };
+      std::optional<ExecutionResult> controlled = control_transaction(statement, transaction, context);
+      result = controlled ? *controlled : execute_as_statement(dispatch, context);
+      if (statement.is<sql::BeginTransaction>()) begun = result.affected;
+    }
+  } catch (...) {
+    if (begun && begun == transaction.id()) transaction.roll_back();
+    throw;
+  }
+  return result;
+}
+
+ExecutionResult execute_as_statement(FunctionRef<ExecutionResult()> statement, ExecutorContext& context) {
+  ExecutionResult result;
+  context.session.transaction().run([&](Transaction* transaction) {
+    context.begin_statement();
+    context.transaction = transaction;
+    AtExit leave([&] { context.transaction = nullptr; });
+    result = statement();
+  });
+  return result;
+}
+
+}  // namespace quorvane
