@@ -2,10 +2,11 @@
 // They never check outside input: what a file, a client or a caller can get wrong is an Error.
 #pragma once
 
+#include <cstdlib>
+
 #ifdef QUORVANE_ASSERTIONS
 
 #include <cstdio>
-#include <cstdlib>
 
 #define QV_ASSERT(...) \
   ((__VA_ARGS__)       \
@@ -18,3 +19,10 @@
 #define QV_ASSERT(...) (false && (__VA_ARGS__) ? void() : void())
 
 #endif
+
+namespace quorvane {
+
+/// Follows a `switch` whose cases all return. Such a switch has no `default:`, so the compiler finds a forgotten case.
+[[noreturn]] inline void unreachable() { std::abort(); }
+
+}  // namespace quorvane

@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "base/assert.h"
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/strings.h"
@@ -170,9 +171,26 @@ std::string cell_to_text(const Value& value) {
       return timestamp_to_text(value.as_int64());
     case ValueKind::fixed_list:
       return packed_vector_to_text(value.as_bytes());
-    default:
+    case ValueKind::null:
+    case ValueKind::boolean:
+    case ValueKind::int8:
+    case ValueKind::int16:
+    case ValueKind::int32:
+    case ValueKind::int64:
+    case ValueKind::uint8:
+    case ValueKind::uint16:
+    case ValueKind::uint32:
+    case ValueKind::uint64:
+    case ValueKind::float32:
+    case ValueKind::float64:
+    case ValueKind::string:
+    case ValueKind::binary:
+    case ValueKind::blob:
+    case ValueKind::json:
+    case ValueKind::array:
       return value_to_text(value);
   }
+  unreachable();
 }
 
 std::string array_value_to_string(const arrow::Array& array, int64_t row) {

@@ -6,6 +6,7 @@
 #include <nlohmann/json.hpp>
 #include <ranges>
 
+#include "base/assert.h"
 #include "base/numbers.h"
 #include "base/strings.h"
 
@@ -60,9 +61,18 @@ std::string value_to_text(const Value& value) {
       return value.as_json().dump();
     case ValueKind::array:
       return concat('[', join(value.as_array() | std::views::transform(value_to_text), ", "), ']');
-    default:
+    case ValueKind::int8:
+    case ValueKind::int16:
+    case ValueKind::int32:
+    case ValueKind::int64:
+    case ValueKind::uint8:
+    case ValueKind::uint16:
+    case ValueKind::uint32:
+    case ValueKind::timestamp:
+    case ValueKind::date:
       return number_to_text(value.as_int64());
   }
+  unreachable();
 }
 
 Json value_to_json(const Value& value) {
@@ -87,9 +97,19 @@ Json value_to_json(const Value& value) {
       for (const Value& element : value.as_array()) elements.push_back(value_to_json(element));
       return elements;
     }
-    default:
+    case ValueKind::int8:
+    case ValueKind::int16:
+    case ValueKind::int32:
+    case ValueKind::int64:
+    case ValueKind::uint8:
+    case ValueKind::uint16:
+    case ValueKind::uint32:
+    case ValueKind::uint64:
+    case ValueKind::timestamp:
+    case ValueKind::date:
       return value.is_unsigned() || value.as_int64() >= 0 ? Json(value.as_uint64()) : Json(value.as_int64());
   }
+  unreachable();
 }
 
 }  // namespace quorvane

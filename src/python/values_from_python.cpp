@@ -7,6 +7,7 @@
 #include <span>
 #include <unordered_map>
 
+#include "base/assert.h"
 #include "base/bytes.h"
 #include "data/array_writer.h"
 #include "data/coerce.h"
@@ -264,9 +265,24 @@ ColumnType type_for(std::span<const Value> values) {
       return ColumnType::binary;
     case ValueKind::fixed_list:
       return ColumnType::float32_vector;
-    default:
+    case ValueKind::null:
+    case ValueKind::int8:
+    case ValueKind::int16:
+    case ValueKind::int32:
+    case ValueKind::uint8:
+    case ValueKind::uint16:
+    case ValueKind::uint32:
+    case ValueKind::uint64:
+    case ValueKind::float32:
+    case ValueKind::string:
+    case ValueKind::blob:
+    case ValueKind::json:
+    case ValueKind::timestamp:
+    case ValueKind::date:
+    case ValueKind::array:
       return ColumnType::string;
   }
+  unreachable();
 }
 
 void check_dimensions(std::span<const Value> values, const Column& column) {

@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "base/assert.h"
 #include "base/hash.h"
 #include "data/cell.h"
 #include "data/text_column.h"
@@ -111,9 +112,18 @@ Object value_to_py(const Value& value) {
       for (const Value& element : value.as_array()) elements.push_back(value_to_py(element));
       return to_python(elements);
     }
-    default:
+    case ValueKind::int8:
+    case ValueKind::int16:
+    case ValueKind::int32:
+    case ValueKind::int64:
+    case ValueKind::uint8:
+    case ValueKind::uint16:
+    case ValueKind::uint32:
+    case ValueKind::timestamp:
+    case ValueKind::date:
       return to_python(value.as_int64());
   }
+  unreachable();
 }
 
 Object array_to_py_list(const arrow::Array& array) {

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
+#include "base/assert.h"
 #include "base/numbers.h"
 #include "base/strings.h"
 
@@ -110,9 +111,19 @@ void TreeText::payload(const Value& content) {
       return;
     case ValueKind::array:
       return list(content.as_array(), [&](const Value& element) { value(element); });
-    default:
+    case ValueKind::null:
+    case ValueKind::int8:
+    case ValueKind::int16:
+    case ValueKind::int32:
+    case ValueKind::int64:
+    case ValueKind::uint8:
+    case ValueKind::uint16:
+    case ValueKind::uint32:
+    case ValueKind::timestamp:
+    case ValueKind::date:
       return number(content.as_int64());
   }
+  unreachable();
 }
 
 }  // namespace quorvane::sql

@@ -3,6 +3,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "base/assert.h"
 #include "base/error.h"
 #include "query/ast/json.h"
 #include "query/ast/operator_chains.h"
@@ -200,8 +201,11 @@ class TreeReader {
       case ValueKind::fixed_list: return Value::fixed_list(read_bytes(element));
       case ValueKind::json: return Value::json(Json::parse(simdjson::minify(element)));
       case ValueKind::array: return Value::array(read_as<std::vector<Value>>(element));
-      default: return Value::integer(kind, read_as<int64_t>(element));
+      case ValueKind::null:
+      case ValueKind::int64:
+      case ValueKind::timestamp: return Value::integer(kind, read_as<int64_t>(element));
     }
+    unreachable();
     // clang-format on
   }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/assert.h"
 #include "base/error.h"
 #include "base/numbers.h"
 #include "data/cell.h"
@@ -120,9 +121,14 @@ class Comparison final : public Predicate {
       case Kind::text:
       case Kind::bytes:
         return range_of(comparator_, value.as_bytes(), value.as_bytes());
-      default:
+      case Kind::boolean:
+      case Kind::integer:
+      case Kind::date:
+      case Kind::timestamp:
+      case Kind::other:
         return range_of(comparator_, value.as_int64(), value.as_int64());
     }
+    unreachable();
   }
 
   Comparator comparator_;

@@ -93,7 +93,6 @@ BoundPtr make_column(int number, const TypePtr& type) {
 }
 
 Kind kind_of(const Value& value) {
-  if (value.is_number()) return value.is_float() ? Kind::floating : Kind::integer;
   switch (value.kind()) {
     case ValueKind::null:
       return Kind::null;
@@ -108,9 +107,24 @@ Kind kind_of(const Value& value) {
       return Kind::timestamp;
     case ValueKind::array:
       return Kind::other;
-    default:
+    case ValueKind::int8:
+    case ValueKind::int16:
+    case ValueKind::int32:
+    case ValueKind::int64:
+    case ValueKind::uint8:
+    case ValueKind::uint16:
+    case ValueKind::uint32:
+    case ValueKind::uint64:
+      return Kind::integer;
+    case ValueKind::float32:
+    case ValueKind::float64:
+      return Kind::floating;
+    case ValueKind::binary:
+    case ValueKind::blob:
+    case ValueKind::fixed_list:
       return Kind::bytes;
   }
+  unreachable();
 }
 
 ArrayPtr literal_to_array(std::span<const Value> values) {

@@ -1,6 +1,7 @@
 // Constant folding of DEFAULT expressions, which happens while their statement is parsed.
 #include <cmath>
 
+#include "base/assert.h"
 #include "base/numbers.h"
 #include "data/text.h"
 #include "query/ast/print.h"
@@ -49,9 +50,17 @@ Value apply(const Value& left, BinaryOperator op, const Value& right) {
       if (!are_integers) throw parse_error("DEFAULT modulo requires integer operands");
       if (right.as_int64() == 0) throw parse_error("DEFAULT expression modulo by zero");
       return checked_integer(__int128{left.as_int64()} % right.as_int64());
-    default:
+    case BinaryOperator::Eq:
+    case BinaryOperator::NotEq:
+    case BinaryOperator::Lt:
+    case BinaryOperator::Le:
+    case BinaryOperator::Gt:
+    case BinaryOperator::Ge:
+    case BinaryOperator::And:
+    case BinaryOperator::Or:
       throw parse_error("DEFAULT expression only supports arithmetic operators");
   }
+  unreachable();
 }
 
 Value fold_chain(const BinaryOp& chain) {

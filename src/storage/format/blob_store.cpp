@@ -137,6 +137,7 @@ BlobStore::Place BlobStore::locate(std::string_view cell) const {
   const std::optional<BlobDescriptor> descriptor = parse_blob_descriptor(cell);
   if (!descriptor) return {cell.size(), cell};
   const auto [mode, length, checksum, locator] = *descriptor;
+  if (mode > BlobMode::external) refuse("Unknown blob descriptor mode");
   Place place{length};
   uint64_t held = 0;
   switch (mode) {
@@ -157,8 +158,6 @@ BlobStore::Place BlobStore::locate(std::string_view cell) const {
       break;
     case BlobMode::external:
       refuse("External blob URI descriptors are not materialized locally");
-    default:
-      refuse("Unknown blob descriptor mode");
   }
   if (held != length) refuse("Blob length mismatch");
   return place;

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "base/assert.h"
 #include "base/error.h"
 #include "data/row_id.h"
 #include "data/row_order.h"
@@ -58,9 +59,11 @@ double estimated_width(const ArrayPtr& values, const Column& column) {
     }
     case PhysicalType::vector:
       return column.dimension > 0 ? vector_row_byte_width(traits(column.type).codec, column.dimension) : 8;
-    default:
+    case PhysicalType::int64:
+    case PhysicalType::float64:
       return 8;
   }
+  unreachable();
 }
 
 bool has_wide_rows(const arrow::RecordBatch& batch, const TableSchema& schema) {

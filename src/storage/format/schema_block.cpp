@@ -4,6 +4,7 @@
 #include <array>
 #include <unordered_set>
 
+#include "base/assert.h"
 #include "base/bytes.h"
 #include "base/error.h"
 
@@ -64,7 +65,19 @@ void write_default(ByteWriter& out, const ColumnConstraints& constraints) {
     case ValueKind::string:
       out.write<DefaultTag>(DefaultTag::text);
       return write_text(out, value.as_bytes(), "default");
-    default:
+    case ValueKind::int8:
+    case ValueKind::int16:
+    case ValueKind::int32:
+    case ValueKind::uint8:
+    case ValueKind::uint16:
+    case ValueKind::uint32:
+    case ValueKind::uint64:
+    case ValueKind::float32:
+    case ValueKind::binary:
+    case ValueKind::blob:
+    case ValueKind::fixed_list:
+    case ValueKind::json:
+    case ValueKind::array:
       throw Error{ErrorKind::invalid_input, "A default of the kind ", value_kind_name(value.kind()),
                   " cannot be stored"};
   }
@@ -146,9 +159,10 @@ std::optional<ColumnDefault> default_from(ByteReader& in) {
       return Value::date(in.read<int32_t>());
     case DefaultTag::timestamp:
       return Value::timestamp(in.read<int64_t>());
-    default:
-      return std::nullopt;
+    case DefaultTag::none:
+      break;
   }
+  return std::nullopt;
 }
 
 /// Steps over the next number if it is `expected`.

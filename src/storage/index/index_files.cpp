@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/assert.h"
 #include "base/bytes.h"
 #include "base/error.h"
 #include "base/numbers.h"
@@ -83,9 +84,10 @@ Value read_key_part(ByteReader& reader) {
       return Value::string(read_text(reader));
     case KeyTag::bytes:
       return Value::binary(std::string(reader.sized_bytes<uint64_t>()));
-    default:
-      throw Error{ErrorKind::invalid_data, "unknown kind of key"};
+    case KeyTag::composite:
+      break;
   }
+  throw Error{ErrorKind::invalid_data, "unknown kind of key"};
 }
 
 void write_key_part(ByteWriter& writer, const Value& part) {
@@ -101,10 +103,26 @@ void write_key_part(ByteWriter& writer, const Value& part) {
     case ValueKind::float64:
       writer.write<KeyTag>(KeyTag::floating);
       return writer.write<double>(part.as_double());
-    default:
+    case ValueKind::int8:
+    case ValueKind::int16:
+    case ValueKind::int32:
+    case ValueKind::uint8:
+    case ValueKind::uint16:
+    case ValueKind::uint32:
+    case ValueKind::uint64:
+    case ValueKind::float32:
+    case ValueKind::string:
+    case ValueKind::binary:
+    case ValueKind::blob:
+    case ValueKind::fixed_list:
+    case ValueKind::json:
+    case ValueKind::timestamp:
+    case ValueKind::date:
+    case ValueKind::array:
       writer.write<KeyTag>(part.is_string() ? KeyTag::text : KeyTag::bytes);
       return writer.sized_bytes<uint64_t>(part.as_bytes());
   }
+  unreachable();
 }
 
 std::string read_key(ByteReader& reader, std::span<const ValueKind> kinds) {

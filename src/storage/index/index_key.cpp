@@ -5,6 +5,7 @@
 #include <bit>
 #include <cmath>
 
+#include "base/assert.h"
 #include "base/numbers.h"
 #include "data/cell.h"
 #include "data/text.h"
@@ -104,9 +105,21 @@ void append_key_part(std::string& key, const Value& value) {
     case ValueKind::blob:
     case ValueKind::fixed_list:
       return append_escaped(key, kBytes, value.as_bytes());
-    default:
+    case ValueKind::int8:
+    case ValueKind::int16:
+    case ValueKind::int32:
+    case ValueKind::int64:
+    case ValueKind::uint8:
+    case ValueKind::uint16:
+    case ValueKind::uint32:
+    case ValueKind::uint64:
+    case ValueKind::json:
+    case ValueKind::timestamp:
+    case ValueKind::date:
+    case ValueKind::array:
       return append_integer(key, value.as_int64());
   }
+  unreachable();
 }
 
 Value take_key_part(std::string_view& key) {
@@ -138,9 +151,11 @@ ValueKind key_kind_of(const Column& column) {
       return ValueKind::int64;
     case PhysicalType::float64:
       return ValueKind::float64;
-    default:
+    case PhysicalType::bytes:
+    case PhysicalType::vector:
       return is_text(column.type) ? ValueKind::string : ValueKind::binary;
   }
+  unreachable();
 }
 
 std::optional<std::string> key_part_for(const Value& value, const Column& column) {

@@ -3,6 +3,7 @@
 #include <array>
 #include <nlohmann/json.hpp>
 
+#include "base/assert.h"
 #include "base/error.h"
 
 namespace quorvane {
@@ -55,9 +56,24 @@ void ValueCodec<Tag, Length>::write(ByteWriter& out, const Value& value) {
       out.write<Length>(static_cast<Length>(value.as_array().size()));
       for (const Value& element : value.as_array()) write(out, element);
       return;
-    default:
+    case ValueKind::boolean:
+    case ValueKind::int8:
+    case ValueKind::int16:
+    case ValueKind::int32:
+    case ValueKind::int64:
+    case ValueKind::uint8:
+    case ValueKind::uint16:
+    case ValueKind::uint32:
+    case ValueKind::uint64:
+    case ValueKind::string:
+    case ValueKind::binary:
+    case ValueKind::blob:
+    case ValueKind::fixed_list:
+    case ValueKind::timestamp:
+    case ValueKind::date:
       return out.sized_bytes<Length>(value.as_bytes());
   }
+  unreachable();
 }
 
 template <class Tag, class Length>
@@ -91,9 +107,21 @@ Value ValueCodec<Tag, Length>::read_payload(ByteReader& in, ValueKind kind, int 
       for (Length left = in.read<Length>(); left > 0; --left) elements.push_back(read(in, depth + 1));
       return Value::array(std::move(elements));
     }
-    default:
+    case ValueKind::null:
+    case ValueKind::boolean:
+    case ValueKind::int8:
+    case ValueKind::int16:
+    case ValueKind::int32:
+    case ValueKind::int64:
+    case ValueKind::uint8:
+    case ValueKind::uint16:
+    case ValueKind::uint32:
+    case ValueKind::uint64:
+    case ValueKind::timestamp:
+    case ValueKind::date:
       return {};
   }
+  unreachable();
 }
 
 template struct ValueCodec<uint8_t, uint32_t>;

@@ -60,7 +60,8 @@ void write_row_cell(ByteWriter& out, const Value& value, ColumnType type) {
     case PhysicalType::float64:
       tag(ValueKind::float64);
       return out.write<double>(value.as_double());
-    default:
+    case PhysicalType::bytes:
+    case PhysicalType::vector:
       tag(type == ColumnType::blob ? ValueKind::blob : value.is_string() ? ValueKind::string : ValueKind::binary);
       return out.sized_bytes<uint32_t>(value.as_bytes());
   }
