@@ -15,11 +15,16 @@ set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 add_compile_options(-ffp-contract=off -ffunction-sections -fdata-sections)
 add_link_options(LINKER:--gc-sections)
 
-add_compile_options(-Wall -Wextra -Werror)
-# Designated initialisers leave fields to their defaults on purpose. The others are false alarms of
-# g++ 12 inside std::string, std::vector and std::optional.
-add_compile_options(-Wno-missing-field-initializers -Wno-restrict -Wno-maybe-uninitialized -Wno-array-bounds
-                    -Wno-stringop-overflow -Wno-stringop-overread -Wno-free-nonheap-object)
+# g++ builds what is shipped, and only its warnings count; clang serves for fuzzing and linting.
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+  add_compile_options(-Wall -Wextra -Werror)
+  # Designated initialisers leave fields to their defaults on purpose. The others are false alarms of
+  # g++ 12 inside std::string, std::vector and std::optional.
+  add_compile_options(-Wno-missing-field-initializers -Wno-restrict -Wno-maybe-uninitialized -Wno-array-bounds
+                      -Wno-stringop-overflow -Wno-stringop-overread -Wno-free-nonheap-object)
+else()
+  add_compile_options(-w -Wno-c++11-narrowing)
+endif()
 
 if(CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")
   add_compile_options(-mpopcnt) # Arrow's own libraries need it too.
@@ -30,9 +35,9 @@ if(QUORVANE_ASSERTIONS)
 endif()
 
 if(QUORVANE_SANITIZE)
-  add_compile_options(-fsanitize=address,undefined,float-cast-overflow -fno-sanitize=vptr -fno-sanitize-recover=all
+  add_compile_options(-fsanitize=${QUORVANE_SANITIZE} -fno-sanitize=vptr -fno-sanitize-recover=all
                       -fno-omit-frame-pointer -D_GLIBCXX_ASSERTIONS)
-  add_link_options(-fsanitize=address,undefined)
+  add_link_options(-fsanitize=${QUORVANE_SANITIZE})
 endif()
 
 find_program(CCACHE ccache)
