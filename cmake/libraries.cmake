@@ -3,7 +3,11 @@
 find_package(Python 3.10 REQUIRED COMPONENTS Interpreter Development.Module)
 
 # Arrow's headers and libraries come out of the pyarrow wheel, in the version that pyproject.toml pins.
-string(REGEX MATCH "\ndependencies = .\"pyarrow==([0-9.]+)" _ "${PYPROJECT}")
+if(Python_VERSION VERSION_LESS 3.11)
+  string(REGEX MATCH "pyarrow==([0-9.]+). python_version <" _ "${PYPROJECT}")
+else()
+  string(REGEX MATCH "pyarrow==([0-9.]+). python_version >=" _ "${PYPROJECT}")
+endif()
 set(PYARROW_PINNED ${CMAKE_MATCH_1})
 execute_process(
   COMMAND ${Python_EXECUTABLE} -c "import os, pyarrow as pa; print(pa.__version__, os.path.realpath(pa.__path__[0]), sep=';')"

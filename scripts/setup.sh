@@ -29,17 +29,23 @@ install_debian_packages() {
   $sudo env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null
 }
 
-# Installs the list that pyproject.toml has under the given name.
+# Makes .venv, unless the Python on the PATH has made it already. What another Python has built is of no use either.
+make_environment() {
+  local identify='import sys; print(sys.base_prefix, sys.version)'
+  [ ! -x .venv/bin/pip ] || [ "$("$python" -c "$identify" 2>/dev/null)" != "$(python3 -c "$identify")" ] || return 0
+  python3 -c 'import sys; sys.exit(sys.version_info < (3, 10))' || fail "Quorvane needs Python 3.10 or newer as python3."
+  rm -rf .venv build
+  python3 -m venv .venv
+  echo "$root/build/release" >"$("$python" -c 'import site; print(site.getsitepackages()[0])')/quorvane.pth"
+}
+
+# Installs the list that pyproject.toml has, on one line, under the given name.
 install_python_packages() {
   local wanted stamp=.venv/installed-$1
-  wanted=$(sed -n "s/^$1 = \[\(.*\)\]/\1/p" pyproject.toml | tr -d '",')
+  wanted=$(grep "^$1 = " pyproject.toml | grep -o '"[^"]*"' | tr -d '"')
   [ "$(cat "$stamp" 2>/dev/null)" != "$wanted" ] || return 0
-  echo "Installing $wanted"
-  if [ ! -x .venv/bin/pip ]; then
-    python3 -m venv .venv
-    echo "$root/build/release" >"$("$python" -c 'import site; print(site.getsitepackages()[0])')/quorvane.pth"
-  fi
-  "$python" -m pip install --quiet --disable-pip-version-check $wanted
+  echo "Installing" $(cut -d';' -f1 <<<"$wanted" | cut -d= -f1 | uniq)
+  "$python" -m pip install --quiet --disable-pip-version-check -r /dev/stdin <<<"$wanted"
   echo "$wanted" >"$stamp"
 }
 
@@ -56,6 +62,7 @@ build() {
 }
 
 install_debian_packages "${DEBIAN_PACKAGES[@]}"
+make_environment
 install_python_packages dependencies
 # Debian and Ubuntu all have this version, whatever their default; with another, new warnings would stop the build.
 export CXX=${CXX:-$(command -v g++-12 || echo g++)}
