@@ -76,9 +76,9 @@ Object run_sql(ProbeSession& probe, std::string_view text, bool fast_paths) {
 
 std::string stage(ProbeSession& probe, std::string_view text) {
   return probe.call([&](ExecutorContext& context) {
-    context.stage = "";
+    context.stage.is_recorded = true;
     execute_sql(text, context);
-    return *context.stage;
+    return context.stage.text;
   });
 }
 

@@ -51,6 +51,7 @@ SelectBinder::SelectBinder(BindContext bind_context)
 }
 
 void SelectBinder::bind(const sql::SelectStatement& statement, ColumnsBy columns_by, const TableRef* from) {
+  select_->statement = &statement;
   select_->only_counts_table = only_counts_table(statement);
   bind_from(statement, from);
   bind_where(statement.where_clause);

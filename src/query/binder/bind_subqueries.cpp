@@ -117,6 +117,7 @@ std::optional<CorrelatedSubquery::Keyed> SelectBinder::cut_correlation() {
 
   where_.erase(equality);
   select_->order.clear();
+  select_->statement = nullptr;
   select_->looked_up_id.reset();
   CorrelatedSubquery::Keyed keyed{nullptr, {slots().computing(inner)}, {slots().computing(outer)}};
   if (select_->grouping) select_->grouping->keys = keyed.inner_keys;

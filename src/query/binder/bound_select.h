@@ -20,6 +20,10 @@
 
 namespace quorvane {
 
+namespace sql {
+struct SelectStatement;
+}
+
 struct BoundSelect;
 using SelectPtr = std::shared_ptr<const BoundSelect>;
 using Conditions = std::vector<BoundPtr>;  // All must hold. Each is tested on the rows that those before it left.
@@ -152,6 +156,8 @@ struct BoundSelect {
   uint64_t limit = kNoLimit;
   std::vector<OutputColumn> output;
 
+  /// The SELECT as it was written, for the gates of fast paths. Null if there is none, or if this one has been changed.
+  const sql::SelectStatement* statement = nullptr;
   bool only_counts_table = false;       // The statement is written SELECT COUNT(*) FROM t.
   std::optional<int64_t> looked_up_id;  // The 5 of a WHERE that is written _id = 5.
 

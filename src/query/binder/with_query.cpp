@@ -38,7 +38,7 @@ size_t count_references(const sql::SqlStatement& statement, std::string_view nam
 
 WithPtr enter_with(const sql::Cte& cte, WithPtr earlier, ExecutorContext& context) {
   auto query = std::make_shared<const WithQuery>(cte, std::move(earlier));
-  if (context.stage && context.use_fast_paths) context.record_execution_stage(stage_of(*query));
+  if (context.stage.is_recorded && context.use_fast_paths) context.record_execution_stage(stage_of(*query));
   return query;
 }
 

@@ -90,11 +90,7 @@ bool ExecutorContext::validate_snapshots() {
 }
 
 void ExecutorContext::record_execution_stage(std::string_view name) {
-  if (stage && stage->empty()) *stage = name;
-}
-
-void ExecutorContext::append_execution_stage_detail(std::string_view detail) {
-  if (stage && !stage->empty()) *stage += detail;
+  if (stage.is_recorded && stage.text.empty()) stage.text = name;
 }
 
 }  // namespace quorvane

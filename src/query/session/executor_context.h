@@ -21,6 +21,12 @@ namespace sql {
 struct Cte;
 }
 
+/// The name of the code path that answered a statement, perhaps with details behind it. EXPLAIN ANALYZE shows it.
+struct ExecutionStage {
+  bool is_recorded = false;  // The caller switches recording on.
+  std::string text = {};     // Empty until a path has answered.
+};
+
 class ExecutorContext : public CallContext {
  public:
   /// Takes the durability from the session, and the memory limit from VREL_QUERY_MEMORY_MB.
@@ -32,8 +38,7 @@ class ExecutorContext : public CallContext {
   Transaction* transaction = nullptr;
   /// If false, every query takes the generic pipeline.
   bool use_fast_paths = true;
-  /// The name of the code path that ran the query. It is recorded only if the caller has put an empty text here.
-  std::optional<std::string> stage;
+  ExecutionStage stage;
   /// The WITH queries around the statement that is running, the outermost first.
   std::vector<const sql::Cte*> with;
 
@@ -54,7 +59,6 @@ class ExecutorContext : public CallContext {
 
   /// Records the name unless the statement has recorded one already.
   void record_execution_stage(std::string_view name);
-  void append_execution_stage_detail(std::string_view detail);
 
  private:
   struct TableSnapshot;

@@ -4,8 +4,8 @@
 #include <unordered_set>
 
 #include "base/bounded_cache.h"
-#include "base/hash.h"
 #include "base/fork.h"
+#include "base/hash.h"
 
 namespace quorvane {
 namespace {

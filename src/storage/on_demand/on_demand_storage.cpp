@@ -97,6 +97,7 @@ SnapshotPtr OnDemandStorage::visible() {
   if (visible_ && visible_from_ == saved) return visible_;
   auto both = std::make_shared<Snapshot>(*saved);
   std::ranges::copy(memtable_->sealed().segments, std::back_inserter(both->segments));
+  both->has_memtable_rows = true;
   both->recount();
   visible_from_ = saved;
   return visible_ = std::move(both);

@@ -105,9 +105,9 @@ bool replay_log(std::string_view bytes, const TablePaths& paths, FileState& stat
 
 }  // namespace
 
-Snapshot snapshot_of(const TableImage& image) {
-  Snapshot table{.schema = image.footer.schema};
-  for (const SegmentPtr& segment : image.segments)
+Snapshot snapshot_of(const ImagePtr& image) {
+  Snapshot table{.schema = image->footer.schema, .image = image};
+  for (const SegmentPtr& segment : image->segments)
     if (segment->rows() > 0) table.add_segment(segment);
   table.stored_segments = table.segments.size();
   table.recount();
@@ -218,7 +218,7 @@ std::optional<Snapshot> TableLoader::start_of(Reading& reading) const {
   if (!image)
     return Snapshot{.schema = std::make_shared<TableSchema>(catalog_.declared_schema(name_).value_or(TableSchema{}))};
 
-  Snapshot table = snapshot_of(*image);
+  Snapshot table = snapshot_of(image);
   reading.state.highest_id = table.highest_id();
   if (table.schema->has_constraints()) return table;
   std::optional<TableSchema> declared = catalog_.declared_schema(name_);

@@ -101,6 +101,6 @@ class TableLoader {
 };
 
 /// Returns a snapshot of the row groups alone, without side files.
-Snapshot snapshot_of(const TableImage&);
+Snapshot snapshot_of(const ImagePtr&);
 
 }  // namespace quorvane

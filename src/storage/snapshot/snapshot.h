@@ -17,6 +17,7 @@
 namespace quorvane {
 
 class Segment;
+struct TableImage;
 
 /// A segment as one snapshot sees it. The segment is shared between snapshots; deletions and patches may differ.
 struct SegmentView {
@@ -50,7 +51,9 @@ struct Snapshot {
   /// rows without ORDER BY. Ids ascend within a segment, but the ranges of segments may overlap. Every segment has
   /// rows, although all of them may be deleted.
   std::vector<SegmentView> segments = {};
-  size_t stored_segments = 0;  // The number of leading segments that are row groups.
+  size_t stored_segments = 0;                         // The number of leading segments that are row groups.
+  std::shared_ptr<const TableImage> image = nullptr;  // The state of the file that they are from, if there is one.
+  bool has_memtable_rows = false;
   uint64_t live_rows = 0;
   uint64_t epoch = 0;
   /// Row ids are comparable only between snapshots of one incarnation. CREATE, DROP and TRUNCATE start a new one.

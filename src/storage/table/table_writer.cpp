@@ -133,7 +133,7 @@ void TableWriter::write_groups_ahead() {
     }
     draft_.spilled =
         state_.files().write_groups_ahead(*rows, draft_.spilled ? draft_.spilled : state_.file_state().image, context_);
-    auto stored = std::make_shared<Snapshot>(snapshot_of(*draft_.spilled));
+    auto stored = std::make_shared<Snapshot>(snapshot_of(draft_.spilled));
     stored->schema = schema_;
     stored->incarnation = rows->incarnation;
     stored->epoch = rows->epoch;

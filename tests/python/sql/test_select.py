@@ -208,6 +208,7 @@ def test_variables_belong_to_their_thread(session):
         ("SELECT COUNT(*) FROM (SELECT k FROM d) s", "generic_executor"),
         ("SELECT k FROM t WHERE _id = 5", "id_point_lookup"),
         ("SELECT k FROM t WHERE _id = 0", "generic_executor"),
+        ("SELECT 1 FROM (SELECT k FROM t WHERE _id = 5) s JOIN d ON s.k = d.k", "hash_join"),
         ("SELECT 1 FROM (SELECT COUNT(*) AS n FROM t) s JOIN d ON n = k", "hash_join"),
         ("SELECT 1 FROM d LATERAL VIEW EXPLODE(name) v AS part", "hash_join"),
         ("WITH c AS (SELECT COUNT(*) FROM t) SELECT * FROM C", "cte_inline"),

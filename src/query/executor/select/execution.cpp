@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/stack.h"
-#include "query/executor/select/fast_paths.h"
+#include "query/executor/select/fast_paths/fast_paths.h"
 #include "query/expressions/evaluate.h"
 #include "query/expressions/functions/json_documents.h"
 #include "query/expressions/logic.h"
@@ -40,8 +40,10 @@ BatchPtr run_bound_query(const BoundQuery& query, const Slots& slots, ExecutorCo
 
 Relation Execution::open(const BoundSelect& select, const Slots& wanted) {
   check_stack_room();
-  if (std::optional<Relation> rows = try_fast_paths({select, *this})) return std::move(*rows);
-  return generic_pipeline(select, wanted);
+  if (std::optional<Relation> rows = try_fast_paths(select, wanted, *this)) return std::move(*rows);
+  Relation rows = generic_pipeline(select, wanted);
+  context_.record_execution_stage(kGenericStage);
+  return rows;
 }
 
 void Execution::project(Relation& rows, const Slots& slots) {

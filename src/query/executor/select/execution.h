@@ -15,6 +15,14 @@ BatchPtr run_bound_query(const BoundQuery&, const Slots&, ExecutorContext&, Arro
 /// Runs a subquery and returns the values of its first column or, for EXISTS, whether it has rows.
 ArrayPtr run_subquery(const BoundSelect&, SubqueryUse, const SlotTable&, ExecutorContext&);
 
+/// The slots that are read after each step of a SELECT. Followed through aggregates and windows, they determine all
+/// that the earlier steps must provide.
+struct SlotsRead {
+  SlotsRead(const BoundSelect&, const Slots& wanted);
+
+  Slots after_sort, after_distinct, after_windows, after_grouping, after_sources;
+};
+
 /// One execution of a query. It must outlive the relations that it returns.
 class Execution {
  public:
@@ -29,11 +37,22 @@ class Execution {
   /// Computes the missing slots, and keeps exactly these slots in this order.
   void project(Relation&, const Slots&);
 
+  /// Does what `open` does, without this SELECT's fast paths.
+  Relation generic_pipeline(const BoundSelect&, const Slots& wanted);
+
+  // The generic pipeline in parts, for fast paths that replace some of its steps.
+
+  /// Runs the uncorrelated subqueries, FROM and WHERE. A lone table stays a scan that has read nothing yet.
+  Relation open_sources(const BoundSelect&, const Slots& wanted);
+  /// Runs the steps after WHERE.
+  Relation finish_sources(const BoundSelect&, Relation, const Slots& wanted);
+  /// Runs the steps after GROUP BY: HAVING, windows, DISTINCT, ORDER BY, OFFSET and LIMIT.
+  Relation finish_groups(const BoundSelect&, Relation, const Slots& wanted);
+
  private:
   // Nested queries recurse through the functions that open them. The steps are not inlined there, to save stack.
 
   // generic_pipeline.cpp
-  Relation generic_pipeline(const BoundSelect&, const Slots& wanted);
   void group(Relation&, const Slots& keys, const std::vector<BoundAggregate>&, const Slots& later);
   void add_windows(Relation&, const std::vector<BoundWindow>&, const Slots& later);
   void keep_distinct(Relation&, const Slots& keys, const Slots& later, uint64_t enough);

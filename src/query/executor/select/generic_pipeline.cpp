@@ -7,7 +7,6 @@
 
 #include "base/numbers.h"
 #include "query/executor/select/execution.h"
-#include "query/executor/select/fast_paths.h"
 #include "query/operators/aggregate/grouping.h"
 #include "query/operators/collect.h"
 
@@ -38,26 +37,37 @@ ArrayPtr extreme_by_zones(const Relation& table, Aggregate call, RunState& run) 
 
 }  // namespace
 
+SlotsRead::SlotsRead(const BoundSelect& select, const Slots& wanted)
+    : after_sort(slot_union(wanted, select.distinct_on)),
+      after_distinct(slot_union(after_sort, slots_of(select.order))),
+      after_windows(slot_union(slot_union(after_distinct, select.distinct), slots_read(select.after_windows))),
+      after_grouping(select.grouping ? slot_union(after_windows, slots_read(select.grouping->having)) : after_windows),
+      after_sources(select.grouping ? slot_union(after_grouping, select.grouping->keys) : after_grouping) {}
+
 Relation Execution::generic_pipeline(const BoundSelect& select, const Slots& wanted) {
+  return finish_sources(select, open_sources(select, wanted), wanted);
+}
+
+Relation Execution::open_sources(const BoundSelect& select, const Slots& wanted) {
   for (const UncorrelatedSubquery& subquery : select.subqueries)
     if (!subquery.result->values)
       subquery.result->values = run_subquery(*subquery.select, subquery.use, run_.slots, context_);
 
-  // Followed through aggregates and windows, these slots determine all that the earlier steps must provide.
-  const Grouping* grouping = select.grouping ? &*select.grouping : nullptr;
-  const Slots after_sort = slot_union(wanted, select.distinct_on);
-  const Slots after_distinct = slot_union(after_sort, slots_of(select.order));
-  const Slots after_windows = slot_union(slot_union(after_distinct, select.distinct), slots_read(select.after_windows));
-  const Slots after_grouping = grouping ? slot_union(after_windows, slots_read(grouping->having)) : after_windows;
+  if (select.grouping || !select.distinct.empty()) run_.batches = ScanBatches::whole_segments;
+  return join_sources(select, SlotsRead(select, wanted).after_sources);
+}
 
-  if (grouping || !select.distinct.empty()) run_.batches = ScanBatches::whole_segments;
-  Relation rows = join_sources(select, grouping ? slot_union(after_grouping, grouping->keys) : after_grouping);
-  if (grouping) {
-    group(rows, grouping->keys, grouping->aggregates, after_grouping);
-    filter(rows, grouping->having, after_windows);
-  }
-  add_windows(rows, select.windows, after_windows);
-  filter(rows, select.after_windows, after_windows);
+Relation Execution::finish_sources(const BoundSelect& select, Relation rows, const Slots& wanted) {
+  if (const auto& grouping = select.grouping)
+    group(rows, grouping->keys, grouping->aggregates, SlotsRead(select, wanted).after_grouping);
+  return finish_groups(select, std::move(rows), wanted);
+}
+
+Relation Execution::finish_groups(const BoundSelect& select, Relation rows, const Slots& wanted) {
+  const SlotsRead read(select, wanted);
+  if (select.grouping) filter(rows, select.grouping->having, read.after_windows);
+  add_windows(rows, select.windows, read.after_windows);
+  filter(rows, select.after_windows, read.after_windows);
 
   // An expression over all rows, such as GROUP_CONCAT, must be computed before LIMIT and before the outer query.
   const bool needs_all_rows = std::ranges::any_of(wanted, [&](Slot slot) {
@@ -66,11 +76,11 @@ Relation Execution::generic_pipeline(const BoundSelect& select, const Slots& wan
   });
   const uint64_t offset = needs_all_rows ? 0 : select.offset, limit = needs_all_rows ? kNoLimit : select.limit;
   const uint64_t end = saturating_add(offset, limit);
-  keep_distinct(rows, select.distinct, after_distinct, select.order.empty() ? end : kNoLimit);
+  keep_distinct(rows, select.distinct, read.after_distinct, select.order.empty() ? end : kNoLimit);
   if (select.distinct_on.empty()) {
     sort(rows, select.order, offset, limit, wanted);
   } else {
-    sort(rows, select.order, 0, kNoLimit, after_sort);
+    sort(rows, select.order, 0, kNoLimit, read.after_sort);
     keep_distinct(rows, select.distinct_on, wanted, end);
     sort(rows, {}, offset, limit, wanted);
   }
@@ -78,7 +88,6 @@ Relation Execution::generic_pipeline(const BoundSelect& select, const Slots& wan
     compute_slots(rows, wanted, {});
     rows.slice(select.offset, select.limit);
   }
-  context_.record_execution_stage(kGenericStage);
   return rows;
 }
 

@@ -2,7 +2,7 @@
 
 #include "query/binder/binder.h"
 #include "query/executor/select/execution.h"
-#include "query/executor/select/fast_paths.h"
+#include "query/executor/select/fast_paths/fast_paths.h"
 
 namespace quorvane {
 namespace {
