@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "base/error.h"
+#include "storage/side_files/table_paths.h"
 
 namespace quorvane {
 namespace {

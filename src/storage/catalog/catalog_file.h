@@ -17,8 +17,6 @@
 
 namespace quorvane {
 
-inline constexpr size_t kLongestTableName = 128;
-
 /// Returns the bytes of a catalog without tables.
 std::string empty_catalog_file();
 

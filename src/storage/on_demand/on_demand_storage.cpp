@@ -6,7 +6,6 @@
 #include "data/storage_error.h"
 #include "storage/catalog/catalog.h"
 #include "storage/format/stale_temporaries.h"
-#include "storage/table/pinned_snapshots.h"
 
 namespace quorvane {
 namespace {
@@ -24,11 +23,13 @@ void raise_to(std::atomic<uint64_t>& counter, uint64_t least) {
 
 uint64_t epoch_bump_generation() { return epoch_steps; }
 
-OnDemandStorage::OnDemandStorage(Catalog& catalog, std::string name, const Path& path, bool in_memory)
+OnDemandStorage::OnDemandStorage(Catalog& catalog, std::string name, const Path& path, bool in_memory,
+                                 std::function<void()> remove_derived_files)
     : catalog_(catalog),
       name_(std::move(name)),
       paths_(path),
       in_memory_(in_memory),
+      remove_derived_files_(std::move(remove_derived_files)),
       lock_file_(path),
       loader_(catalog, name_, paths_, lock_file_),
       files_(paths_, loader_.state(), catalog.files()) {}
@@ -253,27 +254,12 @@ void OnDemandStorage::invalidate() {
   move_epoch();
 }
 
-void OnDemandStorage::publish(std::span<Table* const> tables, FunctionRef<void()> change) {
-  struct Locked {
-    std::span<Table* const> tables;
-    ~Locked() {
-      for (Table* table : tables) table->state().mutex_.unlock();
-    }
-  };
-  for (Table* table : tables) table->state().mutex_.lock();
-  Locked locked{tables};
-  PinnedSnapshots::hand_over(tables);
-  change();
-  for (Table* table : tables) {
-    OnDemandStorage& state = table->state();
-    state.move_epoch();
-    if (std::exchange(state.files_changed_, false)) {
-      state.refresh(Refresh::all_files);
-    } else {
-      state.loader_.note_epoch(state.epoch());
-      state.saved_.set_epoch(state.epoch());
-    }
-  }
+void OnDemandStorage::finish_publishing() {
+  QV_ASSERT(lock_depth_ > 0);
+  move_epoch();
+  if (std::exchange(files_changed_, false)) return refresh(Refresh::all_files);
+  loader_.note_epoch(epoch());
+  saved_.set_epoch(epoch());
 }
 
 void OnDemandStorage::note(std::vector<ChangeSet> changes, SnapshotPtr with_them) {
@@ -344,7 +330,11 @@ void OnDemandStorage::begin_drop() {
     codec_in_memory = BlockCodec::none;
     writing_ = true;
   }
-  if (!in_memory_) modify_files([&] { files_.remove_all(); });
+  if (in_memory_) return;
+  modify_files([&] {
+    files_.remove_all();
+    remove_derived_files_();
+  });
 }
 
 void OnDemandStorage::end_create_or_drop(SnapshotPtr rows) {

@@ -6,18 +6,19 @@
 // readers do not touch the files. At all other times readers refresh it from the files on demand.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <span>
 #include <string>
 
+#include "storage/on_demand/auto_flush.h"
 #include "storage/on_demand/table_files.h"
 #include "storage/on_demand/table_loader.h"
 #include "storage/side_files/lock_file.h"
 #include "storage/snapshot/lazy_snapshot.h"
 #include "storage/snapshot/memtable.h"
-#include "storage/table/table.h"
 
 namespace quorvane {
 
@@ -27,7 +28,9 @@ enum class Refresh { epoch_only, table_file, all_files };
 
 class OnDemandStorage {
  public:
-  OnDemandStorage(Catalog&, std::string name, const Path&, bool in_memory);
+  /// `remove_derived_files` removes what higher layers keep on disk for the table, such as indexes. It runs under the
+  /// write lock whenever the table's own files are removed.
+  OnDemandStorage(Catalog&, std::string name, const Path&, bool in_memory, std::function<void()> remove_derived_files);
 
   const std::string& name() const { return name_; }
   const Path& path() const { return paths_.table; }
@@ -90,15 +93,17 @@ class OnDemandStorage {
   /// Runs steps that modify files. If one throws, the cached file state is invalidated and the next writer recovers.
   void modify_files(FunctionRef<void()> steps);
 
-  /// Runs `change` under the state mutexes of all tables, which must be in lock order, and advances their epochs.
-  static void publish(std::span<Table* const>, FunctionRef<void()> change);
+  // A change is published in three steps, which `publish_atomically` takes for all tables together: lock the state
+  // mutex, record what the table has become, and call `finish_publishing`.
 
-  // Inside `publish`, these record what the table has become.
+  std::mutex& state_mutex() { return mutex_; }
 
   void note(std::vector<ChangeSet>, SnapshotPtr with_them = nullptr);
   void note_files_changed() { files_changed_ = true; }
   void note_new_incarnation(uint64_t last_id);
   void clear_memtable();
+  /// Advances the epoch.
+  void finish_publishing();
 
   /// Reads the files again after a step that changed no rows.
   void reload();
@@ -134,16 +139,18 @@ class OnDemandStorage {
   const std::string name_;
   const TablePaths paths_;
   const bool in_memory_;
+  const std::function<void()> remove_derived_files_;
   LockFile lock_file_;
 
-  std::recursive_timed_mutex
-      write_mutex_;  // The in-process half of the write lock. It guards the members of this block.
+  // The in-process half of the write lock, and what it guards.
+  std::recursive_timed_mutex write_mutex_;
   int lock_depth_ = 0;
   TableLoader loader_;
   TableFiles files_;
   bool files_changed_ = false;
 
-  std::mutex mutex_;  // The state mutex. It guards the members of this block.
+  // The state mutex, and what it guards.
+  std::mutex mutex_;
   /// True from `begin_write` until the write lock is released. Changing it needs both locks.
   bool writing_ = false;
   LazySnapshot saved_;
@@ -152,5 +159,8 @@ class OnDemandStorage {
   SnapshotPtr visible_;       // Caches the snapshot including the memtable, while there is one.
   SnapshotPtr visible_from_;  // The snapshot that `visible_` was built from.
 };
+
+/// Counts how often this process has advanced the epoch of any table.
+uint64_t epoch_bump_generation();
 
 }  // namespace quorvane

@@ -4,9 +4,7 @@
 #include <unicode/utf8.h>
 
 #include "base/error.h"
-#include "storage/catalog/catalog_file.h"
 #include "storage/format/blob_store.h"
-#include "storage/index/index_files.h"
 
 namespace quorvane {
 namespace {
@@ -49,7 +47,6 @@ void remove_side_files(const Path& table) {
   for (std::string_view suffix : {".delta", ".delta.meta", ".wal", ".wal.meta", ".deltastore", ".deltastore.tmp",
                                   ".tmp", ".stats", ".cbo_stats", ".plan_feedback"})
     if (file_stamp(beside(table, suffix))) remove_file(beside(table, suffix));
-  remove_index_files(table);
   if (file_stamp(blob_store_dir(table))) remove_tree(blob_store_dir(table));
 }
 

@@ -9,6 +9,7 @@
 namespace quorvane {
 
 inline constexpr std::string_view kTableExtension = ".vrel";
+inline constexpr size_t kLongestTableName = 128;
 
 /// Tells whether a table can have this name: 1 to 128 bytes of UTF-8, without "/" and NUL.
 bool is_table_name(std::string_view);
@@ -31,7 +32,7 @@ struct TablePaths {
   Path store = beside(table, ".deltastore");
 };
 
-/// Removes all files that belong to a table file, except the lock file.
+/// Removes the side files, statistics and blobs of a table. The lock file stays.
 void remove_side_files(const Path& table);
 
 }  // namespace quorvane

@@ -7,6 +7,7 @@
 #include "storage/on_demand/on_demand_storage.h"
 #include "storage/on_demand/replay.h"
 #include "storage/side_files/multi_table_recovery.h"
+#include "storage/table/publish.h"
 #include "storage/table/table_writer.h"
 
 namespace quorvane {
@@ -80,7 +81,7 @@ class MultiTableCommit {
     } catch (const Error&) {
       failure = std::current_exception();
     }
-    OnDemandStorage::publish(tables_, [&] {
+    publish_atomically(tables_, [&] {
       for (TableWriter& writer : writers_) {
         writer.state_.changed_by_id |= writer.draft_.names_rows;
         writer.state_.note(std::move(writer.draft_.changes));

@@ -27,7 +27,8 @@ void try_to_lock(std::optional<TableLocks>& locks, std::span<const TablePtr> tab
 
 Table::Table(DatabasePtr database, Catalog& catalog, std::string name, const Path& path)
     : database_(std::move(database)),
-      state_(std::make_unique<OnDemandStorage>(catalog, std::move(name), path, database_->in_memory())) {}
+      state_(std::make_unique<OnDemandStorage>(catalog, std::move(name), path, database_->in_memory(),
+                                               [path] { remove_index_files(path); })) {}
 
 Table::~Table() = default;
 

@@ -12,24 +12,12 @@
 #include <vector>
 
 #include "storage/format/block_compression.h"
+#include "storage/on_demand/auto_flush.h"
 #include "storage/snapshot/snapshot.h"
 #include "storage/table/attachments.h"
 #include "storage/table/database.h"
 
 namespace quorvane {
-
-/// The limits at which the memtable is flushed automatically. 0 switches a limit off.
-struct AutoFlush {
-  uint64_t rows = 10'000;
-  uint64_t bytes = 524'288'000;
-};
-
-/// The changes of this process that are not yet durable in the table's files.
-struct Unflushed {
-  uint64_t memtable_rows = 0;
-  uint64_t memtable_bytes = 0;
-  bool changed_by_id = false;  // Rows were updated or deleted since the last `flush`.
-};
 
 class OnDemandStorage;
 
@@ -100,8 +88,5 @@ class Table : public std::enable_shared_from_this<Table> {
 
 /// Returns consistent snapshots of several tables: they show all of a COMMIT or none of it.
 std::vector<SnapshotPtr> consistent_snapshots(std::span<const TablePtr>, CallContext&);
-
-/// Counts how often this process has advanced the epoch of any table.
-uint64_t epoch_bump_generation();
 
 }  // namespace quorvane

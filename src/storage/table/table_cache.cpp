@@ -4,6 +4,7 @@
 
 #include "base/fork.h"
 #include "storage/on_demand/on_demand_storage.h"
+#include "storage/table/table.h"
 
 namespace quorvane {
 namespace {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "storage/on_demand/on_demand_storage.h"
+#include "storage/table/table.h"
 
 namespace quorvane {
 

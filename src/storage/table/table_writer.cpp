@@ -13,6 +13,7 @@
 #include "storage/index/index_manager.h"
 #include "storage/on_demand/compaction.h"
 #include "storage/on_demand/on_demand_storage.h"
+#include "storage/table/publish.h"
 
 namespace quorvane {
 namespace {
@@ -183,7 +184,7 @@ void TableWriter::publish_draft() {
       rows = now();
 
     Table* table = table_.get();
-    OnDemandStorage::publish({&table, 1}, [&] {
+    publish_atomically({&table, 1}, [&] {
       if (draft_.fresh_ids) state_.note_new_incarnation(*draft_.fresh_ids);
       if (draft_.flushes_memtable) state_.clear_memtable();
       if (draft_.codec) state_.codec_in_memory = *draft_.codec;
