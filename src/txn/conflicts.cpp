@@ -11,7 +11,7 @@ namespace {
 
 struct PastCommit {
   uint64_t txn_id;
-  uint64_t epoch;    // The epoch of the snapshot that it changed.
+  TableEpoch epoch;  // The epoch of the snapshot that it changed.
   uint64_t next_id;  // Transactions from this one on began after it.
   RowIds written;
 };
@@ -39,7 +39,7 @@ void check_write_conflicts(Table& table, const Snapshot& base, const Snapshot& n
   refuse_shared_rows(table, written, changed.deleted, 0);
 }
 
-void remember_commit(Table& table, uint64_t txn_id, uint64_t epoch, RowIds written, OpenTransactionIds others) {
+void remember_commit(Table& table, uint64_t txn_id, TableEpoch epoch, RowIds written, OpenTransactionIds others) {
   PastCommits& commits = *table.attachments().get<PastCommits>();
   if (!written.empty()) commits.push_back({txn_id, epoch, others.next, std::move(written)});
   while (!commits.empty() && commits.front().next_id <= others.oldest) commits.pop_front();

@@ -17,8 +17,8 @@ struct OpenTransactionIds {
   uint64_t next;
 };
 
-/// Remembers the rows that a transaction has written at `epoch`, for as long as transactions are open that began
+/// Remembers the rows that a transaction has written at this epoch, for as long as transactions are open that began
 /// before.
-void remember_commit(Table&, uint64_t txn_id, uint64_t epoch, RowIds written, OpenTransactionIds others);
+void remember_commit(Table&, uint64_t txn_id, TableEpoch, RowIds written, OpenTransactionIds others);
 
 }  // namespace quorvane

@@ -256,7 +256,7 @@ void flush(ProbeTable& probe) {
 
 void set_auto_flush(ProbeTable& probe, uint64_t rows, uint64_t bytes) { probe.table->set_auto_flush({rows, bytes}); }
 
-uint64_t epoch(ProbeTable& probe) { return probe.table->epoch(); }
+uint64_t epoch(ProbeTable& probe) { return number_of(probe.table->epoch()); }
 
 std::vector<std::string> constrained_columns(ProbeTable& probe) {
   std::vector<std::string> names;
@@ -274,7 +274,8 @@ const Class<ProbeTable> kTable{
         method<epoch>("epoch()"),
         method<constrained_columns>("constrained_columns()"),
         method<insert>("insert(rows, wait=None)", "Takes a list of dicts or Arrow data, and returns the ids."),
-        method<insert_unsaved>("insert_into_memtable(row)", "Returns the id, or None if the row would have to be saved."),
+        method<insert_unsaved>("insert_into_memtable(row)",
+                               "Returns the id, or None if the row would have to be saved."),
         method<load>("load(table, overwrite=False)", "Applies batch after batch, publishes once, and counts the rows."),
         method<update>("update(rows)", "Takes {id: {column: value}}, and counts the rows that matched."),
         method<set_column>("set_column(ids, column, values)", "Takes a pyarrow.Array, or one value for all."),

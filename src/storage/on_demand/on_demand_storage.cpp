@@ -271,7 +271,7 @@ void OnDemandStorage::note(std::vector<ChangeSet> changes, SnapshotPtr with_them
   if (!with_them) return;
   auto next = std::make_shared<Snapshot>(*with_them);
   next->incarnation = incarnation_;
-  next->epoch = epoch() + 1;
+  next->epoch = TableEpoch{number_of(epoch()) + 1};
   saved_ = LazySnapshot(std::move(next));
 }
 

@@ -58,7 +58,7 @@ class OnDemandStorage {
   SnapshotPtr visible();
   const SchemaPtr& schema() const { return saved_.schema(); }
   BlockCodec codec() { return file_state().image ? file_state().image->header.codec() : codec_in_memory; }
-  uint64_t epoch() const { return lock_file_.counters().epoch; }
+  TableEpoch epoch() const { return lock_file_.epoch(); }
   /// Reserves `count` row ids across all processes and returns the id before the first.
   RowId take_ids(uint64_t count);
   bool give_back_ids(RowId first, RowId last, uint64_t incarnation);

@@ -121,7 +121,7 @@ bool TableLoader::FileVersion::same_groups(const FileVersion& other) const {
 
 bool TableLoader::counters_have_moved() const {
   const SharedCounters& counters = lock_.counters();
-  return !version_ || counters.epoch != version_->epoch || lock_.incarnation() != version_->incarnation ||
+  return !version_ || lock_.epoch() != version_->epoch || lock_.incarnation() != version_->incarnation ||
          (counters.activity == Activity::dropping) != version_->dropping;
 }
 
@@ -130,14 +130,14 @@ bool TableLoader::may_be_stale() const {
   return !version_->table && !lock_.is_attached();
 }
 
-void TableLoader::note_epoch(uint64_t epoch) {
+void TableLoader::note_epoch(TableEpoch epoch) {
   if (version_) version_->epoch = epoch;
 }
 
 TableLoader::FileVersion TableLoader::current_version() {
   const SharedCounters& counters = lock_.counters();
   FileVersion version{
-      counters.epoch, lock_.incarnation(), counters.activity == Activity::dropping, file_stamp(paths_.table), {}};
+      lock_.epoch(), lock_.incarnation(), counters.activity == Activity::dropping, file_stamp(paths_.table), {}};
   if (!version.table || !file_ || !version.table->same_file(file_identity_)) {
     file_ = File::open_if_exists(paths_.table, File::Mode::read);
     version.table = file_ ? std::optional(file_identity_ = file_->stamp()) : std::nullopt;

@@ -67,13 +67,13 @@ class TableLoader {
 
   /// The holder of the write lock updates this state as it appends.
   FileState& state() { return state_; }
-  void note_epoch(uint64_t epoch);
+  void note_epoch(TableEpoch epoch);
   uint64_t incarnation() const { return version_ ? version_->incarnation : 0; }
 
  private:
   /// What must be equal before and after the files are read for the result to be consistent.
   struct FileVersion {
-    uint64_t epoch;
+    TableEpoch epoch;
     uint64_t incarnation;
     bool dropping;
     std::optional<FileStamp> table;

@@ -14,6 +14,7 @@
 #include <optional>
 
 #include "base/file.h"
+#include "storage/side_files/table_epoch.h"
 
 namespace quorvane {
 
@@ -41,6 +42,8 @@ class LockFile {
 
   /// Any thread may use the counters at any time.
   SharedCounters& counters() const { return *counters_.load(); }
+
+  TableEpoch epoch() const { return TableEpoch{counters().epoch.load()}; }
 
   /// Tags a counter value so that it differs from the values of earlier lock files at this path.
   uint64_t made_distinct(uint64_t count) const { return count + (generation_ << 48); }

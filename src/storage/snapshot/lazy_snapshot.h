@@ -20,14 +20,14 @@ class LazySnapshot {
 
   /// The change must be coerced and have its ids.
   void add(ChangeSet);
-  void set_epoch(uint64_t epoch) { epoch_ = epoch; }
+  void set_epoch(TableEpoch epoch) { epoch_ = epoch; }
 
   /// Returns the same snapshot for as long as nothing changes.
   const SnapshotPtr& get();
 
  private:
   SchemaPtr schema_;
-  uint64_t epoch_ = 0;
+  TableEpoch epoch_ = {};
   SnapshotPtr built_;
   std::vector<ChangeSet> pending_;
 };

@@ -11,6 +11,7 @@
 #include "base/bits.h"
 #include "data/row_id.h"
 #include "data/schema.h"
+#include "storage/side_files/table_epoch.h"
 #include "storage/snapshot/change_set.h"
 #include "storage/snapshot/patches.h"
 
@@ -55,7 +56,7 @@ struct Snapshot {
   std::shared_ptr<const TableImage> image = nullptr;  // The state of the file that they are from, if there is one.
   bool has_memtable_rows = false;
   uint64_t live_rows = 0;
-  uint64_t epoch = 0;
+  TableEpoch epoch = {};
   /// Row ids are comparable only between snapshots of one incarnation. CREATE, DROP and TRUNCATE start a new one.
   uint64_t incarnation = 0;
 

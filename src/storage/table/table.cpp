@@ -56,14 +56,14 @@ BlockCodec Table::compression() {
   return state_->codec();
 }
 
-uint64_t Table::epoch() {
+TableEpoch Table::epoch() {
   auto guard = state_->lock_state(Refresh::epoch_only);
   return state_->epoch();
 }
 
 uint64_t Table::local_epoch() {
   auto guard = state_->lock_state(Refresh::table_file);
-  return state_->lock_file().made_distinct(state_->epoch()) + state_->local_steps;
+  return state_->lock_file().made_distinct(number_of(state_->epoch())) + state_->local_steps;
 }
 
 RowIds Table::take_ids(uint64_t count) {

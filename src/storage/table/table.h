@@ -46,8 +46,7 @@ class Table : public std::enable_shared_from_this<Table> {
   /// Returns how new row groups are compressed.
   BlockCodec compression();
 
-  /// Returns the number of changes that all processes have published.
-  uint64_t epoch();
+  TableEpoch epoch();
   /// Returns a counter that also changes with every memtable row, and with changes that the shared epoch cannot show.
   uint64_t local_epoch();
 
