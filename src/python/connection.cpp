@@ -7,7 +7,6 @@
 #include "data/storage_error.h"
 #include "query/session/views.h"
 #include "storage/index/index_manager.h"
-#include "storage/table/table_writer.h"
 
 namespace quorvane::python {
 namespace {
@@ -144,9 +143,7 @@ void failing_as(std::string_view failure, FunctionRef<void()> step) {
 }
 
 void flush_memtable(Table& table, CallContext& context) {
-  if (table.unflushed().memtable_rows == 0) return;
-  failing_as("Failed to flush buffered row",
-             [&] { TableWriter(table.shared_from_this(), context, Locking::alone).publish(); });
+  failing_as("Failed to flush buffered row", [&] { table.flush_memtable(context); });
 }
 
 bool has_indexes(Table& table, const TableSchema& schema) {

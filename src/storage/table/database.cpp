@@ -175,7 +175,7 @@ void Database::close(CallContext& context) {
         table->database()->drop_table(table->name(), context);
       } else if ((table->state().has_memtable_rows() || IndexManager(*table).is_stale()) &&
                  table->database()->find_table(table->name())) {
-        if (table->state().has_memtable_rows()) TableWriter(table, context, Locking::alone).publish();
+        table->flush_memtable(context);
         IndexManager(*table).write_checkpoints(context);
       }
     } catch (const Error&) {

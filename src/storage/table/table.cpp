@@ -91,7 +91,7 @@ std::optional<RowId> Table::insert_into_memtable(const SchemaPtr& seen, std::spa
   auto guard = state_->lock_state(state_->has_memtable_rows() ? Refresh::epoch_only : Refresh::table_file);
   if (state_->is_due_for_auto_flush()) {
     guard.unlock();
-    TableWriter(shared_from_this(), context, Locking::alone).publish();
+    flush_memtable(context);
     guard = state_->lock_state(Refresh::epoch_only);
   }
   PinnedSnapshots::hand_over(std::array{this});
@@ -99,15 +99,20 @@ std::optional<RowId> Table::insert_into_memtable(const SchemaPtr& seen, std::spa
   if (!id || !state_->is_due_for_auto_flush()) return id;
   guard.unlock();
   try {
-    TableWriter(shared_from_this(), context, Locking::alone).publish();
+    flush_memtable(context);
   } catch (const Error&) {
     // The row is in the memtable, so this call has succeeded. The next call retries the flush and reports the error.
   }
   return id;
 }
 
-void Table::flush(CallContext& context) {
+void Table::flush_memtable(CallContext& context) {
+  // Every writer flushes the memtable before its own change.
   if (state_->has_memtable_rows()) TableWriter(shared_from_this(), context, Locking::alone).publish();
+}
+
+void Table::flush(CallContext& context) {
+  flush_memtable(context);
   {
     auto guard = state_->lock_state(Refresh::epoch_only);
     state_->changed_by_id = false;

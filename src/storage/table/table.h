@@ -68,6 +68,8 @@ class Table : public std::enable_shared_from_this<Table> {
   /// vectors. The caller checks for unique indexes.
   std::optional<RowId> insert_into_memtable(const SchemaPtr& seen, std::span<const Value> row, CallContext&);
 
+  /// Writes the memtable, if there is one, to the files, where other processes see it.
+  void flush_memtable(CallContext&);
   /// Flushes the memtable, and syncs every file written since the last flush.
   void flush(CallContext&);
   Unflushed unflushed();

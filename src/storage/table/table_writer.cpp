@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/assert.h"
 #include "base/error.h"
 #include "data/byte_count.h"
 #include "storage/constraints/check.h"
@@ -48,7 +49,7 @@ TableWriter::TableWriter(TablePtr table, CallContext& context, Locking locking)
   }
   for (ChangeSet& change : state_.memtable_changes()) add(std::move(change));
   if (draft_.changes.empty()) return;
-  draft_.flushes_memtable = true;
+  draft_.kind = WriteKind::flush_memtable;
   publish_draft();
   begin_write();
 }
@@ -84,7 +85,7 @@ Applied TableWriter::apply(ChangeSet change) {
 
   if (change.inserts && change.insert_ids.empty()) {
     uint64_t rows = change.inserts->num_rows();
-    change.insert_ids = draft_.fresh_ids ? ids_after(RowId{*draft_.fresh_ids}, rows) : table_->take_ids(rows);
+    change.insert_ids = draft_.replaces_rows() ? ids_after(RowId{draft_.last_id}, rows) : table_->take_ids(rows);
   }
   applied.inserted = change.insert_ids;
   add(std::move(change));
@@ -94,7 +95,7 @@ Applied TableWriter::apply(ChangeSet change) {
 BatchPtr TableWriter::with_generated_values(BatchPtr rows) {
   auto highest_taken = [&](int column) {
     int64_t highest = highest_number(*now(), column, context_);
-    int64_t reserved = draft_.fresh_ids ? 0 : table_->reserved_numbers();
+    int64_t reserved = draft_.replaces_rows() ? 0 : table_->reserved_numbers();
     return reserved == 0 ? highest : std::max(highest, reserved);
   };
   return fill_defaults(std::move(rows), *schema_, highest_taken, context_.now).rows;
@@ -116,8 +117,7 @@ void TableWriter::add(ChangeSet change) {
   draft_.adds_columns |= schema->columns.size() > schema_->columns.size();
   draft_.names_rows |= change.names_rows();
   if (change.inserts) draft_.bytes += bytes_in(*change.inserts);
-  if (change.inserts && draft_.fresh_ids)
-    draft_.fresh_ids = std::max(*draft_.fresh_ids, number_of(change.insert_ids.back()));
+  if (change.inserts) draft_.last_id = std::max(draft_.last_id, number_of(change.insert_ids.back()));
   schema_ = std::move(schema);
   draft_.changes.push_back(std::move(change));
 }
@@ -125,7 +125,7 @@ void TableWriter::add(ChangeSet change) {
 void TableWriter::write_groups_ahead() {
   bool is_creating = !lock_;
   // Rows that replace a table go into a file of their own, all at once.
-  if (state_.in_memory() || (draft_.fresh_ids && !is_creating)) return;
+  if (state_.in_memory() || (draft_.replaces_rows() && !is_creating)) return;
   state_.modify_files([&] {
     SnapshotPtr rows = now();
     if (!draft_.spilled && !state_.file_state().image) {
@@ -150,24 +150,26 @@ void TableWriter::truncate() {
   schema_ = std::move(schema);
   draft_ = {};
   draft_.rows = std::make_shared<Snapshot>(Snapshot{.schema = schema_, .incarnation = kPendingIncarnation});
-  draft_.fresh_ids = 0;
+  draft_.kind = WriteKind::replace_rows;
 }
 
 void TableWriter::alter(SchemaChange change) {
+  QV_ASSERT(draft_.is_empty());
   serialize_table_schema(change.schema);  // It refuses what cannot be stored.
+  draft_.kind = WriteKind::change_columns;
   draft_.new_columns = std::move(change);
 }
 
 bool TableWriter::set_compression(BlockCodec codec) {
+  QV_ASSERT(draft_.is_empty());
   if (!now()->segments.empty()) return false;
+  draft_.kind = WriteKind::change_codec;
   draft_.codec = codec;
   return true;
 }
 
 void TableWriter::publish() {
-  bool has_changes =
-      !draft_.changes.empty() || draft_.spilled || draft_.fresh_ids || draft_.new_columns || draft_.codec;
-  if (has_changes) publish_draft();
+  if (!draft_.is_empty()) publish_draft();
   lock_.reset();
   related_.reset();
   if (!state_.in_memory() && context_.durability != DurabilityLevel::fast) state_.files().sync(context_.durability);
@@ -177,38 +179,50 @@ void TableWriter::publish_draft() {
   IndexManager(*table_).mark_stale(context_);
   state_.modify_files([&] {
     bool files_changed = !state_.in_memory() && write_files();
-    SnapshotPtr rows;
-    if (state_.in_memory() && draft_.new_columns)
-      rows = std::make_shared<Snapshot>(with_columns(*now(), *draft_.new_columns, context_));
-    else if (!files_changed && (draft_.fresh_ids || draft_.applied > 0 || draft_.bytes > kLargestSmallChange))
-      rows = now();
-
-    Table* table = table_.get();
-    publish_atomically({&table, 1}, [&] {
-      if (draft_.fresh_ids) state_.note_new_incarnation(*draft_.fresh_ids);
-      if (draft_.flushes_memtable) state_.clear_memtable();
-      if (draft_.codec) state_.codec_in_memory = *draft_.codec;
+    SnapshotPtr rows = files_changed ? nullptr : snapshot_to_publish();
+    publish_atomically(std::array{table_.get()}, [&] {
+      if (draft_.replaces_rows()) state_.note_new_incarnation(draft_.last_id);
+      if (draft_.kind == WriteKind::flush_memtable) state_.clear_memtable();
+      if (draft_.kind == WriteKind::change_codec) state_.codec_in_memory = draft_.codec;
       state_.changed_by_id |= draft_.names_rows;
-      files_changed ? state_.note_files_changed() : state_.note(std::move(draft_.changes), std::move(rows));
+      if (files_changed)
+        state_.note_files_changed();
+      else
+        state_.note(std::move(draft_.changes), std::move(rows));
     });
   });
   draft_ = {};
   state_.maybe_compact(context_);
 }
 
+SnapshotPtr TableWriter::snapshot_to_publish() {
+  if (draft_.applied > 0 && draft_.applied == draft_.changes.size()) return draft_.rows;
+  if (!state_.in_memory()) return nullptr;  // The change is in the files, so nothing that can be cancelled may follow.
+  if (draft_.kind == WriteKind::change_columns)
+    return std::make_shared<Snapshot>(with_columns(*now(), draft_.new_columns, context_));
+  return draft_.replaces_rows() || draft_.bytes > kLargestSmallChange ? now() : nullptr;
+}
+
 bool TableWriter::write_files() {
-  TableFiles& files = state_.files();
-  if (draft_.new_columns) {
-    write_columns();
-  } else if (draft_.codec) {
-    create_empty_file();
-    files.write_codec(*draft_.codec, context_);
-  } else if (draft_.fresh_ids && state_.file_state().image) {
-    files.rewrite(*now(), keep_columns(*schema_), context_);
-  } else if (draft_.fresh_ids || draft_.spilled) {
-    write_groups();
-  } else {
-    return !draft_.changes.empty() && write_changes();
+  switch (draft_.kind) {
+    case WriteKind::change_rows:
+    case WriteKind::flush_memtable:
+      if (!draft_.spilled) return !draft_.changes.empty() && write_changes();
+      write_groups();
+      break;
+    case WriteKind::replace_rows:
+      if (state_.file_state().image)
+        state_.files().rewrite(*now(), keep_columns(*schema_), context_);
+      else
+        write_groups();
+      break;
+    case WriteKind::change_columns:
+      write_columns();
+      break;
+    case WriteKind::change_codec:
+      create_empty_file();
+      state_.files().write_codec(draft_.codec, context_);
+      break;
   }
   return true;
 }
@@ -235,7 +249,7 @@ void TableWriter::write_groups() {
 }
 
 void TableWriter::write_columns() {
-  const SchemaChange& change = *draft_.new_columns;
+  const SchemaChange& change = draft_.new_columns;
   create_empty_file();
   // A footer without constraints would take those that the table was declared with.
   if (!change.schema.has_constraints()) state_.forget_declared_constraints(context_);

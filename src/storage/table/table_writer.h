@@ -57,8 +57,17 @@ class TableWriter {
   friend class Database;
   friend class MultiTableCommit;
 
+  enum class WriteKind {
+    change_rows,
+    flush_memtable,
+    replace_rows,  // TRUNCATE, an overwrite, or the first rows of a new table. It starts a new incarnation.
+    change_columns,
+    change_codec,
+  };
+
   /// The changes that were applied and are not yet published.
   struct Draft {
+    WriteKind kind = WriteKind::change_rows;
     std::vector<ChangeSet> changes;
     SnapshotPtr rows;  // The table after the first `applied` changes; built on demand.
     size_t applied = 0;
@@ -66,11 +75,12 @@ class TableWriter {
     std::shared_ptr<const TableImage> spilled;  // Includes the spilled row groups; `rows` is then based on it.
     bool adds_columns = false;
     bool names_rows = false;
-    bool flushes_memtable = false;
-    /// Set if the table starts a new incarnation: the number of ids assigned since.
-    std::optional<uint64_t> fresh_ids;
-    std::optional<SchemaChange> new_columns;
-    std::optional<BlockCodec> codec;
+    uint64_t last_id = 0;                 // For replace_rows: the highest id assigned so far.
+    SchemaChange new_columns;             // For change_columns.
+    BlockCodec codec = BlockCodec::none;  // For change_codec.
+
+    bool replaces_rows() const { return kind == WriteKind::replace_rows; }
+    bool is_empty() const { return kind == WriteKind::change_rows && changes.empty() && !spilled; }
   };
 
   /// Writes the first rows of a table that the Database is creating. The Database holds the lock.
@@ -81,7 +91,9 @@ class TableWriter {
   void add(ChangeSet);
   void write_groups_ahead();
   void publish_draft();
-  /// Returns whether the files must be read again.
+  /// Returns the table after the draft, unless it is cheaper to leave building it to the next reader.
+  SnapshotPtr snapshot_to_publish();
+  /// These two return whether the files must be read again.
   bool write_files();
   bool write_changes();
   void write_groups();
