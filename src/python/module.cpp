@@ -2,11 +2,13 @@
 
 #include "python/connection.h"
 #include "python/missing_features.h"
+#include "query/executor/statements/check_conditions.h"
 
 namespace quorvane::python {
 namespace {
 
 void fill(PyObject* module) {
+  set_check_compiler(compile_check);
   std::vector<Callable> methods;
   for (auto table : {connection_methods, table_methods, sql_methods, read_methods, blob_methods, write_methods,
                      state_methods, missing_methods}) {

@@ -1,4 +1,5 @@
 #include "probe.h"
+#include "query/executor/statements/check_conditions.h"
 
 #include <arrow/c/abi.h>
 #include <arrow/c/bridge.h>
@@ -70,6 +71,7 @@ PyMODINIT_FUNC PyInit_vrel_probe() {
   using namespace quorvane::python;
   static PyModuleDef definition{PyModuleDef_HEAD_INIT, "vrel_probe", "Reaches the inside of Quorvane."};
   return create_module(definition, [](PyObject* module) {
+    quorvane::set_check_compiler(quorvane::compile_check);
     for (const auto& step : probe_steps()) step(module);
   });
 }

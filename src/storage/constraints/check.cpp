@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/assert.h"
 #include "base/error.h"
 #include "storage/constraints/foreign_keys.h"
 #include "storage/index/find_keys.h"
@@ -14,9 +15,9 @@
 
 namespace quorvane {
 
-CheckCompiler check_compiler = nullptr;
-
 namespace {
+
+CheckCompiler check_compiler = nullptr;
 
 constexpr std::string_view kNullViolated = "NOT NULL constraint violated: column '";
 
@@ -70,8 +71,9 @@ void check_unique(const ChangedTable& changed, int position, const Column& colum
 
 void check_condition(const ChangedTable& changed, int, const Column& column) {
   const std::optional<std::string>& condition = column.constraints.check;
-  std::optional<RowCheck> check =
-      condition ? check_compiler(*condition, changed.schema(), changed.context()) : std::nullopt;
+  if (!condition) return;
+  QV_ASSERT(check_compiler);
+  std::optional<RowCheck> check = check_compiler(*condition, changed.schema(), changed.context());
   if (!check) return;
   auto violation = [&](const auto&... place) {
     return Error{ErrorKind::constraint,
@@ -105,6 +107,8 @@ void check_unique_index(const ChangedTable& changed, const IndexDefinition& inde
 }
 
 }  // namespace
+
+void set_check_compiler(CheckCompiler compiler) { check_compiler = compiler; }
 
 void check_constraints(std::span<const ChangedTable> changes) {
   for (const ChangedTable& changed : changes) {

@@ -25,7 +25,7 @@ struct RowCheck {
 /// Returns nothing for a condition that cannot be bound to the table; all rows then pass.
 using CheckCompiler = std::optional<RowCheck> (*)(std::string_view condition, const TableSchema&, CallContext&);
 
-/// Storage knows no SQL. The executor sets this when the program starts.
-extern CheckCompiler check_compiler;
+/// Storage knows no SQL, so a program that writes tables sets this before its first write.
+void set_check_compiler(CheckCompiler);
 
 }  // namespace quorvane

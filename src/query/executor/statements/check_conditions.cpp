@@ -12,7 +12,6 @@
 #include "query/expressions/evaluate.h"
 #include "query/parser/parse.h"
 #include "query/parser/tokens.h"
-#include "storage/constraints/check.h"
 
 namespace quorvane {
 namespace {
@@ -100,16 +99,6 @@ RowCheck compile(std::string_view text, const TableSchema& schema, CallContext& 
           }};
 }
 
-[[maybe_unused]] const CheckCompiler kInstalled = check_compiler = [](std::string_view text, const TableSchema& schema,
-                                                                      CallContext& context) -> std::optional<RowCheck> {
-  try {
-    return compile(text, schema, context);
-  } catch (const Error& error) {
-    if (!is_about_input(error)) throw;
-    return std::nullopt;
-  }
-};
-
 std::string spelling_of(std::string_view name) {
   bool is_word = std::ranges::all_of(name, [](char c) { return is_ascii_letter(c) || is_ascii_digit(c) || c == '_'; });
   if (is_word && names_in(name) == std::vector{std::string(name)}) return std::string(name);
@@ -118,6 +107,15 @@ std::string spelling_of(std::string_view name) {
 }
 
 }  // namespace
+
+std::optional<RowCheck> compile_check(std::string_view condition, const TableSchema& schema, CallContext& context) {
+  try {
+    return compile(condition, schema, context);
+  } catch (const Error& error) {
+    if (!is_about_input(error)) throw;
+    return std::nullopt;
+  }
+}
 
 void require_usable_check(const Column& column, const TableSchema& schema, CallContext& context) {
   if (!column.constraints.check) return;

@@ -1,4 +1,4 @@
-// The conditions of CHECK constraints, which schemas hold as text. This is also where storage gets its CheckCompiler.
+// The conditions of CHECK constraints, which schemas hold as text.
 #pragma once
 
 #include <string>
@@ -6,8 +6,12 @@
 
 #include "base/call_context.h"
 #include "data/schema.h"
+#include "storage/constraints/check.h"
 
 namespace quorvane {
+
+/// The CheckCompiler for SQL conditions, to be passed to `set_check_compiler`.
+std::optional<RowCheck> compile_check(std::string_view condition, const TableSchema&, CallContext&);
 
 /// Throws if the column has a CHECK that cannot be computed from a row of the table.
 void require_usable_check(const Column&, const TableSchema&, CallContext&);
