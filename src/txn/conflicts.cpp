@@ -28,13 +28,14 @@ void refuse_shared_rows(const Table& table, const RowIds& ours, const RowIds& th
 
 }  // namespace
 
-void check_write_conflicts(Table& table, const Snapshot& base, const Snapshot& now, const RowIds& written) {
+void check_write_conflicts(Table& table, const Snapshot& base, const Snapshot& now, const RowIds& written,
+                           CallContext& context) {
   QV_ASSERT(std::ranges::is_sorted(written));
   if (written.empty() || &base == &now) return;
   if (base.incarnation != now.incarnation) refuse_shared_rows(table, written, written, 0);
   for (const PastCommit& past : *table.attachments().get<PastCommits>())
     if (past.epoch >= base.epoch) refuse_shared_rows(table, written, past.written, past.txn_id);
-  ChangedRows changed = changed_rows(base, now);
+  ChangedRows changed = changed_rows(base, now, context);
   refuse_shared_rows(table, written, changed.updated, 0);
   refuse_shared_rows(table, written, changed.deleted, 0);
 }

@@ -9,7 +9,7 @@ namespace quorvane {
 
 /// Throws "Write-write conflict: …" if one of the ascending ids names a row that differs between `base` and `now`, or
 /// that a transaction of this process has written in between.
-void check_write_conflicts(Table&, const Snapshot& base, const Snapshot& now, const RowIds& written);
+void check_write_conflicts(Table&, const Snapshot& base, const Snapshot& now, const RowIds& written, CallContext&);
 
 /// The range of transactions of this process that may still commit.
 struct OpenTransactionIds {

@@ -83,7 +83,7 @@ void PendingTable::change(ChangeSet change, CallContext& context) {
   }
   change = coerce_change(std::move(change), schema);
   if (change.inserts) change.insert_ids = next_ids(change.inserts->num_rows());
-  SnapshotPtr changed = view()->with(change);
+  SnapshotPtr changed = view()->with(change, context);
 
   updated_.resize(now_.updated);
   for (const Updates& updates : change.updates) {

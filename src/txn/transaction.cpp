@@ -42,7 +42,7 @@ PreparedChange prepare(PendingTable& pending, CallContext& context) {
     throw Error{ErrorKind::would_block, "The columns of table '", table.name(),
                 "' were changed during the transaction"};
   RowIds written = pending.written_ids();
-  check_write_conflicts(table, base, *now, written);
+  check_write_conflicts(table, base, *now, written, context);
   pending.check_numbers(*now, context);
 
   ChangeSet change = pending.net_change(context);

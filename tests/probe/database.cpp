@@ -125,7 +125,8 @@ BatchPtr read_snapshot(ProbeSnapshot& probe, std::optional<std::vector<std::stri
 std::tuple<RowIds, RowIds, RowIds> changed_since(ProbeSnapshot& after, PyObject* before) {
   if (!PyObject_TypeCheck(before, Instance<ProbeSnapshot>::type)) wrong_type("Snapshot", before);
   const Snapshot& earlier = *reinterpret_cast<Instance<ProbeSnapshot>*>(before)->object->snapshot;
-  auto [inserted, updated, deleted] = changed_rows(earlier, *after.snapshot);
+  CallContext context;
+  auto [inserted, updated, deleted] = changed_rows(earlier, *after.snapshot, context);
   return {inserted, updated, deleted};
 }
 

@@ -16,7 +16,7 @@ const SnapshotPtr& ChangedTable::after() const {
   if (after_) return after_;
   ChangeSet with_ids = change_;
   with_ids.insert_ids = inserted_ids();
-  return after_ = before_->with(with_ids);
+  return after_ = before_->with(with_ids, context_);
 }
 
 int64_t ChangedTable::inserted_rows() const { return change_.inserts ? change_.inserts->num_rows() : 0; }

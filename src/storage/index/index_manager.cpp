@@ -48,7 +48,7 @@ bool are_comparable(const Snapshot& before, const Snapshot& after) {
 
 void catch_up(IndexEntries& entries, const IndexDefinition& index, const Snapshot& before, const Snapshot& after,
               CallContext& context) {
-  auto [fresh, superseded, deleted] = changed_rows(before, after);
+  auto [fresh, superseded, deleted] = changed_rows(before, after, context);
   fresh.insert(fresh.end(), superseded.begin(), superseded.end());
   superseded.insert(superseded.end(), deleted.begin(), deleted.end());
   BatchPtr rows = read(after, {columns_to_read(index, *after.schema), std::span<const RowId>(fresh)}, context);

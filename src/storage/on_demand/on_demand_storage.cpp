@@ -226,9 +226,9 @@ SnapshotPtr OnDemandStorage::saved() {
   return saved_.get();
 }
 
-std::vector<ChangeSet> OnDemandStorage::memtable_changes() {
+std::vector<ChangeSet> OnDemandStorage::memtable_changes(CallContext& context) {
   std::lock_guard guard(mutex_);
-  return memtable_ ? memtable_->as_changes() : std::vector<ChangeSet>{};
+  return memtable_ ? memtable_->as_changes(context) : std::vector<ChangeSet>{};
 }
 
 void OnDemandStorage::move_epoch() {

@@ -85,7 +85,7 @@ class OnDemandStorage {
 
   /// Returns the snapshot without the memtable.
   SnapshotPtr saved();
-  std::vector<ChangeSet> memtable_changes();
+  std::vector<ChangeSet> memtable_changes(CallContext&);
 
   TableFiles& files() { return files_; }
   FileState& file_state() { return loader_.state(); }

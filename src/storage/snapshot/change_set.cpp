@@ -195,6 +195,15 @@ ChangeSet coerce_change(ChangeSet change, const TableSchema& schema) {
   return change;
 }
 
+bool is_coerced(const ChangeSet& change, const TableSchema& schema) {
+  if (!change.inserts) return change.insert_ids.empty();
+  // A transaction's rows may predate the last columns.
+  return change.inserts->num_rows() == std::ssize(change.insert_ids) &&
+         std::ranges::mismatch(change.inserts->schema()->field_names(), schema.columns, {}, {}, &Column::name).in2 -
+                 schema.columns.begin() ==
+             change.inserts->num_columns();
+}
+
 Applied drop_noop_rows(ChangeSet& change, const Snapshot& now) {
   RowFinder finder(now);
   auto is_live = [&](RowId id) { return finder.locate(id) || std::ranges::binary_search(change.insert_ids, id); };

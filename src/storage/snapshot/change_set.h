@@ -48,6 +48,9 @@ struct Applied {
 /// Throws if a value cannot be coerced or a quantized copy is written directly.
 ChangeSet coerce_change(ChangeSet, const TableSchema&);
 
+/// Tells whether a change has the form that `coerce_change` gives it, and an id for each inserted row.
+bool is_coerced(const ChangeSet&, const TableSchema&);
+
 /// Removes from a coerced change the ids that name no live row, and all updates if none changes a value. Returns the
 /// counts of matched and deleted rows.
 Applied drop_noop_rows(ChangeSet&, const Snapshot& now);

@@ -82,10 +82,10 @@ void find_differences(const arrow::Array& old_values, const arrow::Array& new_va
   find_differences(old_values, new_values, {old_start + half, new_start + half, length - half}, old_ids, updated);
 }
 
-void compare_values(const Unshared& old_rows, const Unshared& new_rows, const TableSchema& schema, RowIds& updated) {
+void compare_values(const Unshared& old_rows, const Unshared& new_rows, const TableSchema& schema, RowIds& updated,
+                    CallContext& context) {
   std::vector<Run> runs = common_runs(old_rows.ids, new_rows.ids);
   if (runs.empty()) return;
-  CallContext context;
   // Holding a chunk keeps its group decompressed.
   ChunkPtr unpacked[] = {old_rows.view->segment->chunk(kIdColumn), new_rows.view->segment->chunk(kIdColumn)};
   for (int column = 0; column < std::ssize(schema.columns); ++column) {
@@ -120,7 +120,7 @@ bool keeps_columns(const TableSchema& before, const TableSchema& after) {
 
 }  // namespace
 
-ChangedRows changed_rows(const Snapshot& before, const Snapshot& after) {
+ChangedRows changed_rows(const Snapshot& before, const Snapshot& after, CallContext& context) {
   ChangedRows changed;
   std::unordered_map<const Segment*, uint32_t> old_segments;
   for (uint32_t i = 0; i < before.segments.size(); ++i) old_segments.emplace(before.segments[i].segment.get(), i);
@@ -130,9 +130,10 @@ ChangedRows changed_rows(const Snapshot& before, const Snapshot& after) {
     if (auto shared = old_segments.extract(after.segments[i].segment.get()))
       compare_views(before, shared.mapped(), after, i, changed);
     else
-      new_rows.push_back({&after.segments[i], live_ids(after.segments[i])});
+      new_rows.push_back({&after.segments[i], live_ids(after.segments[i], context)});
   }
-  for (auto [segment, i] : old_segments) old_rows.push_back({&before.segments[i], live_ids(before.segments[i])});
+  for (auto [segment, i] : old_segments)
+    old_rows.push_back({&before.segments[i], live_ids(before.segments[i], context)});
 
   RowIds old_ids = all_ids(old_rows), new_ids = all_ids(new_rows);
   std::ranges::set_difference(old_ids, new_ids, std::back_inserter(changed.deleted));
@@ -142,7 +143,8 @@ ChangedRows changed_rows(const Snapshot& before, const Snapshot& after) {
   } else if (!old_rows.empty()) {
     TableSchema schema = common_schema(before, after);
     for (const Unshared& old_segment : old_rows)
-      for (const Unshared& new_segment : new_rows) compare_values(old_segment, new_segment, schema, changed.updated);
+      for (const Unshared& new_segment : new_rows)
+        compare_values(old_segment, new_segment, schema, changed.updated, context);
   }
   for (RowIds* ids : {&changed.inserted, &changed.updated, &changed.deleted}) sort_and_drop_repeats(*ids);
   return changed;

@@ -7,6 +7,7 @@
 
 #include "data/concatenate.h"
 #include "storage/snapshot/live_rows.h"
+#include "storage/snapshot/shared_state_context.h"
 
 namespace quorvane {
 namespace {
@@ -24,12 +25,11 @@ bool can_be_joined(const ChangeSet& change, const TableSchema& schema) {
                             });
 }
 
-ChangeSet join_inserts(std::span<const ChangeSet> changes, const TableSchema& schema) {
+ChangeSet join_inserts(std::span<const ChangeSet> changes, const TableSchema& schema, CallContext& context) {
   ChangeSet joined;
   for (const ChangeSet& change : changes)
     joined.insert_ids.insert(joined.insert_ids.end(), change.insert_ids.begin(), change.insert_ids.end());
   std::vector<ArrayPtr> columns, parts;
-  CallContext context;
   for (const Column& column : schema.columns) {
     parts.clear();
     for (const ChangeSet& change : changes) parts.push_back(change.inserts->column(columns.size()));
@@ -49,11 +49,15 @@ void LazySnapshot::add(ChangeSet change) {
 
 const SnapshotPtr& LazySnapshot::get() {
   if (pending_.empty() && built_->epoch == epoch_) return built_;
+  SharedStateContext context;
   auto next = std::make_shared<Snapshot>(*built_);
   for (auto first = pending_.begin(); first != pending_.end();) {
     auto joins = [&](const ChangeSet& change) { return can_be_joined(change, *next->schema); };
     auto end = std::max(first + 1, std::find_if_not(first, pending_.end(), joins));
-    end - first == 1 ? next->apply(*first) : next->apply(join_inserts({first, end}, *next->schema));
+    if (end - first == 1)
+      next->apply(*first, context);
+    else
+      next->apply(join_inserts({first, end}, *next->schema, context), context);
     first = end;
   }
   next->schema = schema_;

@@ -122,8 +122,7 @@ ArrayPtr live_values(const SegmentView& view, int column, const TableSchema& sch
   return LiveRows(view, context).values(column, schema.columns[column], Form::read);
 }
 
-RowIds live_ids(const SegmentView& view) {
-  CallContext context;
+RowIds live_ids(const SegmentView& view, CallContext& context) {
   ArrayPtr ids = LiveRows(view, context).ids();
   const RowId* first = ids->data()->GetValues<RowId>(1);
   return {first, first + ids->length()};

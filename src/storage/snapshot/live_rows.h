@@ -30,7 +30,7 @@ BatchPtr live_rows(std::span<const SegmentView>, const SchemaChange&, CallContex
 /// Returns one column of the live rows of a view, in the type that it is read in.
 ArrayPtr live_values(const SegmentView&, int column, const TableSchema&, CallContext&);
 
-RowIds live_ids(const SegmentView&);
+RowIds live_ids(const SegmentView&, CallContext&);
 
 /// Returns the columns as a batch with the schema's names, as `ChangeSet::inserts` needs it.
 BatchPtr rows_of_table(const TableSchema&, int64_t rows, std::vector<ArrayPtr> columns);

@@ -5,10 +5,12 @@
 
 #include <algorithm>
 
+#include "base/assert.h"
 #include "data/byte_count.h"
 #include "data/coerce.h"
 #include "storage/format/segment.h"
 #include "storage/snapshot/live_rows.h"
+#include "storage/snapshot/shared_state_context.h"
 
 namespace quorvane {
 namespace {
@@ -40,6 +42,7 @@ bool Memtable::accepts(const TableSchema& schema) {
 RowId Memtable::first_id() const { return sealed_.segments.empty() ? ids_[0] : sealed_.segments[0].segment->min_id(); }
 
 void Memtable::add(RowId id, std::span<const Value> row) {
+  QV_ASSERT(row.size() == sealed_.schema->columns.size());
   if (ids_.size() == kMostUnsealedRows) sealed();
   cells_.insert(cells_.end(), row.begin(), row.end());
   ids_.push_back(id);
@@ -52,7 +55,7 @@ void Memtable::follow(const SchemaPtr& schema, FileSuccession file) {
   SchemaChange change{{schema->columns}, {}};
   for (size_t i = 0; i < schema->columns.size(); ++i)
     change.origins.push_back(origin_of(i, *schema, *sealed_.schema, file));
-  CallContext context;
+  SharedStateContext context;
   sealed_ = with_columns(sealed(), change, context);
   sealed_.schema = schema;
 }
@@ -63,21 +66,21 @@ const Snapshot& Memtable::sealed() {
   std::vector<ArrayPtr> columns;
   for (const Column& column : schema.columns)
     columns.push_back(coerce(std::span(cells_).subspan(columns.size()), column, schema.columns.size()));
-  sealed_.apply({.inserts = rows_of_table(schema, ids_.size(), std::move(columns)), .insert_ids = ids_});
+  SharedStateContext context;
+  sealed_.apply({.inserts = rows_of_table(schema, ids_.size(), std::move(columns)), .insert_ids = ids_}, context);
   ids_.clear();
   cells_.clear();
   return sealed_;
 }
 
-std::vector<ChangeSet> Memtable::as_changes() {
+std::vector<ChangeSet> Memtable::as_changes(CallContext& context) {
   std::vector<ChangeSet> changes;
-  CallContext context;
   for (const SegmentView& view : sealed().segments) {
     std::vector<ArrayPtr> columns;
     for (int i = 0; i < std::ssize(sealed_.schema->columns); ++i)
       columns.push_back(live_values(view, i, *sealed_.schema, context));
-    changes.push_back(
-        {.inserts = rows_of_table(*sealed_.schema, view.live_rows, std::move(columns)), .insert_ids = live_ids(view)});
+    changes.push_back({.inserts = rows_of_table(*sealed_.schema, view.live_rows, std::move(columns)),
+                       .insert_ids = live_ids(view, context)});
   }
   return changes;
 }

@@ -37,7 +37,7 @@ class Memtable {
   const Snapshot& sealed();
 
   /// Returns the changes that would insert them.
-  std::vector<ChangeSet> as_changes();
+  std::vector<ChangeSet> as_changes(CallContext&);
 
  private:
   Snapshot sealed_;

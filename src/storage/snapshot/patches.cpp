@@ -4,11 +4,13 @@
 
 #include <algorithm>
 
+#include "base/assert.h"
 #include "base/lazy.h"
 #include "data/cell.h"
 #include "data/concatenate.h"
 #include "data/take_rows.h"
 #include "storage/snapshot/sealed_blocks.h"
+#include "storage/snapshot/shared_state_context.h"
 
 namespace quorvane {
 namespace {
@@ -37,14 +39,13 @@ std::vector<Pick> pick_cells(std::span<const Layer> layers) {
   return picks;
 }
 
-ColumnPatch merge(std::span<const Layer> layers) {
+ColumnPatch merge(std::span<const Layer> layers, CallContext& context) {
   ColumnPatch merged;
   std::vector<uint32_t> cells;
   for (Pick pick : pick_cells(layers)) {
     merged.rows.push_back(pick.row);
     cells.push_back(pick.cell);
   }
-  CallContext context;
   for (ArrayPtr ColumnPatch::*form : {&ColumnPatch::values, &ColumnPatch::codes}) {
     if (!(*layers[0].*form)) continue;
     std::vector<ArrayPtr> parts;
@@ -67,7 +68,8 @@ struct Patches::ColumnLayers {
   }
 };
 
-PatchesPtr Patches::add(const PatchesPtr& earlier, int column, ColumnPatch cells) {
+PatchesPtr Patches::add(const PatchesPtr& earlier, int column, ColumnPatch cells, CallContext& context) {
+  QV_ASSERT(std::ranges::adjacent_find(cells.rows, std::greater_equal{}) == cells.rows.end());
   auto patches = earlier ? std::make_shared<Patches>(*earlier) : std::make_shared<Patches>();
   auto next = std::make_shared<ColumnLayers>();
   std::vector<Layer>& layers = next->layers;
@@ -81,7 +83,7 @@ PatchesPtr Patches::add(const PatchesPtr& earlier, int column, ColumnPatch cells
 
   size_t count = blocks_to_merge(layers.size(), UINT64_MAX, [&](size_t i) { return layers[i]->rows.size(); });
   if (count > 1) {
-    Layer merged = std::make_shared<const ColumnPatch>(merge(std::span(layers).last(count)));
+    Layer merged = std::make_shared<const ColumnPatch>(merge(std::span(layers).last(count), context));
     layers.resize(layers.size() - count + 1);
     layers.back() = std::move(merged);
   }
@@ -96,7 +98,11 @@ bool Patches::touches(int column) const { return static_cast<size_t>(column) < c
 const ColumnPatch* Patches::cells(int column) const {
   if (!touches(column)) return nullptr;
   const auto& [layers, merged] = *columns_[column];
-  return layers.size() == 1 ? layers[0].get() : &merged.get([&] { return merge(columns_[column]->layers); });
+  if (layers.size() == 1) return layers[0].get();
+  return &merged.get([&] {
+    SharedStateContext context;
+    return merge(columns_[column]->layers, context);
+  });
 }
 
 std::optional<Value> Patches::cell(int column, uint32_t row) const {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/arrow.h"
+#include "base/call_context.h"
 #include "data/value.h"
 
 namespace quorvane {
@@ -26,7 +27,7 @@ using PatchesPtr = std::shared_ptr<const Patches>;
 class Patches {
  public:
   /// Returns `earlier`, which may be null, with the cells as its newest layer.
-  static PatchesPtr add(const PatchesPtr& earlier, int column, ColumnPatch);
+  static PatchesPtr add(const PatchesPtr& earlier, int column, ColumnPatch, CallContext&);
 
   bool touches(int column) const;
 

@@ -7,6 +7,7 @@
 #include <map>
 #include <numeric>
 
+#include "base/assert.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
 #include "data/cell.h"
@@ -124,7 +125,7 @@ void update_rows(Snapshot& table, const Updates& updates, CallContext& context) 
       cells.codes = quantize_vectors(cells.values, column, context);
       cells.values = Chunk(cells.codes, column).to_arrow({0, cells.codes->length()}, column.arrow_type());
     }
-    view.patches = Patches::add(view.patches, updates.column, std::move(cells));
+    view.patches = Patches::add(view.patches, updates.column, std::move(cells), context);
   }
 }
 
@@ -224,15 +225,15 @@ uint64_t Snapshot::count_nulls(int column) const {
   return count;
 }
 
-SnapshotPtr Snapshot::with(const ChangeSet& change) const {
+SnapshotPtr Snapshot::with(const ChangeSet& change, CallContext& context) const {
   auto next = std::make_shared<Snapshot>(*this);
-  next->apply(change);
+  next->apply(change, context);
   return next;
 }
 
-void Snapshot::apply(const ChangeSet& change) {
-  CallContext context;
+void Snapshot::apply(const ChangeSet& change, CallContext& context) {
   schema = schema_after(schema, change);
+  QV_ASSERT(is_coerced(change, *schema));
   if (!change.insert_ids.empty()) insert_rows(*this, change, context);
   for (const Updates& updates : change.updates) update_rows(*this, updates, context);
   delete_rows(*this, change.deletes);

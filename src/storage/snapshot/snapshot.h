@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/bits.h"
+#include "base/call_context.h"
 #include "data/row_id.h"
 #include "data/schema.h"
 #include "storage/side_files/table_epoch.h"
@@ -73,10 +74,10 @@ struct Snapshot {
   uint64_t count_nulls(int column) const;
 
   /// Returns the table after a change that is coerced and has its ids. The cost follows the change, not the table.
-  SnapshotPtr with(const ChangeSet&) const;
+  SnapshotPtr with(const ChangeSet&, CallContext&) const;
 
   /// The same in place, for a snapshot that is not shared yet.
-  void apply(const ChangeSet&);
+  void apply(const ChangeSet&, CallContext&);
 
   /// Appends a segment, with the deletions that its file records for it.
   void add_segment(std::shared_ptr<const Segment>);
@@ -94,6 +95,6 @@ struct ChangedRows {
 
 /// Returns how two snapshots of one incarnation differ. It reads only the segments whose views differ, and compares
 /// only the columns that `before` has: a column added since changes no row.
-ChangedRows changed_rows(const Snapshot& before, const Snapshot& after);
+ChangedRows changed_rows(const Snapshot& before, const Snapshot& after, CallContext&);
 
 }  // namespace quorvane

@@ -47,7 +47,7 @@ TableWriter::TableWriter(TablePtr table, CallContext& context, Locking locking)
       begin_write();
     }
   }
-  for (ChangeSet& change : state_.memtable_changes()) add(std::move(change));
+  for (ChangeSet& change : state_.memtable_changes(context)) add(std::move(change));
   if (draft_.changes.empty()) return;
   draft_.kind = WriteKind::flush_memtable;
   publish_draft();
@@ -66,7 +66,7 @@ SnapshotPtr TableWriter::now() {
   if (!draft_.rows) draft_.rows = state_.saved();
   if (draft_.applied == draft_.changes.size()) return draft_.rows;
   auto next = std::make_shared<Snapshot>(*draft_.rows);
-  for (const ChangeSet& change : std::span(draft_.changes).subspan(draft_.applied)) next->apply(change);
+  for (const ChangeSet& change : std::span(draft_.changes).subspan(draft_.applied)) next->apply(change, context_);
   draft_.applied = draft_.changes.size();
   return draft_.rows = std::move(next);
 }
@@ -109,9 +109,11 @@ bool TableWriter::needs_constraint_check() {
 
 void TableWriter::add(ChangeSet change) {
   SchemaPtr schema = schema_after(schema_, change);
+  QV_ASSERT(is_coerced(change, *schema));
+  QV_ASSERT(std::ranges::adjacent_find(change.insert_ids, std::greater_equal{}) == change.insert_ids.end());
   // A vector that cannot be quantized is found here, before anything is written.
   if (has_quantized_columns(*schema)) {
-    draft_.rows = now()->with(change);
+    draft_.rows = now()->with(change, context_);
     ++draft_.applied;
   }
   draft_.adds_columns |= schema->columns.size() > schema_->columns.size();
