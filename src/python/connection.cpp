@@ -6,6 +6,7 @@
 
 #include "data/storage_error.h"
 #include "query/session/views.h"
+#include "storage/format/stale_temporaries.h"
 #include "storage/index/index_manager.h"
 
 namespace quorvane::python {
@@ -45,7 +46,7 @@ std::unique_ptr<Connection> open(OfType<&PyUnicode_Type> path, bool drop_if_exis
       MethodContext context(*connection);
       if (drop_if_exists) drop_everything(root, context);
       std::error_code read_only;  // A read-only database can still be queried.
-      if (!root.in_memory()) std::filesystem::create_directories(root.directory() / ".vrel_tmp", read_only);
+      if (!root.in_memory()) std::filesystem::create_directories(root.directory() / kTemporaryTablesFolder, read_only);
       return connection;
     });
   });

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "base/error.h"
+#include "storage/format/stale_temporaries.h"
 #include "storage/table/table.h"
 
 namespace quorvane {
@@ -100,7 +101,8 @@ DatabasePtr Session::temporary_database() {
   std::lock_guard lock(mutex_);
   if (!temporary_) {
     std::random_device random;
-    temporary_ = Database::open(root_->directory() / ".vrel_tmp" / concat(folder_prefix(), random(), '-', random()));
+    temporary_ =
+        Database::open(root_->directory() / kTemporaryTablesFolder / concat(folder_prefix(), random(), '-', random()));
   }
   return temporary_;
 }

@@ -17,6 +17,7 @@
 namespace quorvane {
 
 inline constexpr size_t kFileHeaderSize = 256;
+inline constexpr uint32_t kRowsPerGroup = 65536;
 
 // The flags: the codec for new groups, and which side files have been compacted already, so readers ignore them.
 inline constexpr uint32_t kCodecFlags = 3;
@@ -28,7 +29,7 @@ struct TableFileHeader {
   uint32_t flags = 0;
   uint64_t live_rows = 0;
   uint32_t column_count = 0;
-  uint32_t rows_per_row_group = 65536;
+  uint32_t rows_per_row_group = kRowsPerGroup;
   uint64_t created_secs = 0;
   uint64_t modified_secs = 0;
   uint64_t footer_offset = 0;

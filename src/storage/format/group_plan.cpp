@@ -19,7 +19,6 @@
 namespace quorvane {
 namespace {
 
-constexpr uint32_t kMostRowsPerGroup = 65536;
 constexpr double kWidestNarrowRow = 100;
 constexpr int64_t kSampledTexts = 2048;
 
@@ -110,8 +109,8 @@ void accept_batch(const arrow::RecordBatch& batch, TableSchema& schema) {
 void GroupPlanner::add(BatchPtr batch, const TableSchema& schema, CallContext& context) {
   if (batch->num_rows() == 0) return;
   batch = sorted_by_id(std::move(batch), context);
-  const bool were_few = std::exchange(rows_seen_, rows_seen_ + batch->num_rows()) < kMostRowsPerGroup;
-  if (were_few && rows_seen_ >= kMostRowsPerGroup && has_wide_rows(*batch, schema)) rows_per_group_ /= 2;
+  const bool were_few = std::exchange(rows_seen_, rows_seen_ + batch->num_rows()) < kRowsPerGroup;
+  if (were_few && rows_seen_ >= kRowsPerGroup && has_wide_rows(*batch, schema)) rows_per_group_ /= 2;
 
   int64_t done = continues_last_group(*batch) ? fill(groups_.back(), *batch, rows_per_group_, schema) : 0;
   while (done < batch->num_rows()) done += fill(groups_.emplace_back(), *batch->Slice(done), rows_per_group_, schema);

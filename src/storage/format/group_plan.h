@@ -7,6 +7,7 @@
 #include "base/arrow.h"
 #include "base/call_context.h"
 #include "data/schema.h"
+#include "storage/format/file_header.h"
 
 namespace quorvane {
 
@@ -40,7 +41,7 @@ class GroupPlanner {
 
   std::vector<PlannedGroup> groups_;
   uint64_t rows_seen_ = 0;
-  uint32_t rows_per_group_ = 65536;
+  uint32_t rows_per_group_ = kRowsPerGroup;
 };
 
 }  // namespace quorvane

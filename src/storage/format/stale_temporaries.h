@@ -5,6 +5,9 @@
 
 namespace quorvane {
 
+/// The folder of a database that holds the temporary tables of its sessions.
+inline constexpr std::string_view kTemporaryTablesFolder = ".vrel_tmp";
+
 /// Removes those temporaries "{name}.{process id}.{counter}.tmp" of a directory's tables, side files and blobs that
 /// are a minute old and that no writer holds locked. It does what it can and reports nothing.
 void remove_stale_temp_files(const Path& directory);

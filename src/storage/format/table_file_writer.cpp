@@ -19,12 +19,13 @@
 #include "storage/format/group_plan.h"
 #include "storage/format/row_group.h"
 #include "storage/format/schema_block.h"
+#include "storage/format/stale_temporaries.h"
 #include "storage/format/stored_values.h"
 
 namespace quorvane {
 namespace {
 
-bool is_temporary_table(const Path& path) { return std::ranges::find(path, ".vrel_tmp") != path.end(); }
+bool is_temporary_table(const Path& path) { return std::ranges::find(path, kTemporaryTablesFolder) != path.end(); }
 
 BufferPtr bytes_of(const RowGroupMeta& group, const TableImage& image) {
   return arrow::SliceBuffer(image.map, group.offset, group.length);

@@ -11,7 +11,6 @@
 namespace quorvane {
 namespace {
 
-constexpr uint64_t kRowsPerGroup = 65536;
 constexpr uint64_t kLeastDeadBytes = 64 << 20;
 constexpr uint64_t kRoundBytes = 64 << 20;
 constexpr uint64_t kUsualDecodedSize = 8;  // As a multiple of the encoded size of a group.

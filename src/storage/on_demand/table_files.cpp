@@ -50,7 +50,7 @@ File& TableFiles::handle_of(Part part) {
   if (handle) return *handle;
   const Path& path = part == delta ? paths_.delta : paths_.log;
   // A ".meta" file left by another program would no longer describe this file after we append.
-  remove_if_exists(beside(path, ".meta"));
+  remove_if_exists(meta_file_of(path));
   // An append is durable only together with the directory entry of its file and a header that does not flag the file as
   // compacted. Another process may have written both without syncing them.
   unsynced_ |= table | directory;
@@ -191,10 +191,10 @@ void TableFiles::finish_compaction(CallContext& context) {
   uint32_t compacted = state_.compacted_flags();
   sync_if_exists(paths_.table);
   if (compacted & kDeltaCompactedFlag) {
-    for (const Path& file : {paths_.delta, beside(paths_.delta, ".meta")}) remove_if_exists(file);
+    for (const Path& file : {paths_.delta, meta_file_of(paths_.delta)}) remove_if_exists(file);
   }
   if (compacted & kLogCompactedFlag) {
-    for (const Path& file : {paths_.log, beside(paths_.log, ".meta"), paths_.store}) remove_if_exists(file);
+    for (const Path& file : {paths_.log, meta_file_of(paths_.log), paths_.store}) remove_if_exists(file);
   }
   // The removals must be durable first: a side file that reappeared after a power cut would be replayed again once the
   // flags are cleared.

@@ -60,7 +60,7 @@ void replay_delta_store(std::string_view bytes, const Path& path, ChangeReplayer
 /// Replays a redo-only log, whose changes may be in the other files too. It starts at the checkpoint in ".wal.meta" and
 /// skips inserts that the row groups already have.
 void replay_redo_log(std::string_view records, const Path& path, FileState& state, ChangeReplayer& changes) {
-  std::string meta = read_file(beside(path, ".meta")).value_or("");
+  std::string meta = read_file(meta_file_of(path)).value_or("");
   uint64_t start = meta.size() == sizeof(uint64_t) ? load<uint64_t>(meta.data()) : 0;
   RowId stored = state.highest_id;
   auto report = [&](RowChange&& change) {

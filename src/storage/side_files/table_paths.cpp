@@ -5,6 +5,7 @@
 
 #include "base/error.h"
 #include "storage/format/blob_store.h"
+#include "storage/format/column_stats.h"
 
 namespace quorvane {
 namespace {
@@ -44,9 +45,11 @@ Path table_file_path(const Path& directory, std::string_view name) {
 }
 
 void remove_side_files(const Path& table) {
-  for (std::string_view suffix : {".delta", ".delta.meta", ".wal", ".wal.meta", ".deltastore", ".deltastore.tmp",
-                                  ".tmp", ".stats", ".cbo_stats", ".plan_feedback"})
-    if (file_stamp(beside(table, suffix))) remove_file(beside(table, suffix));
+  const TablePaths paths(table);
+  for (const Path& file : {paths.delta, meta_file_of(paths.delta), paths.log, meta_file_of(paths.log), paths.store,
+                           beside(paths.store, ".tmp"), beside(table, ".tmp"), column_stats_path(table),
+                           beside(table, ".cbo_stats"), beside(table, ".plan_feedback")})
+    if (file_stamp(file)) remove_file(file);
   if (file_stamp(blob_store_dir(table))) remove_tree(blob_store_dir(table));
 }
 

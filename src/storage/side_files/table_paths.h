@@ -23,6 +23,9 @@ Path table_file_path(const Path& directory, std::string_view name);
 /// Returns the path with `suffix` appended after its extension.
 inline Path beside(const Path& file, std::string_view suffix) { return Path(file) += suffix; }
 
+/// Returns the file in which other programs note how far ".delta" or ".wal" is valid.
+inline Path meta_file_of(const Path& side_file) { return beside(side_file, ".meta"); }
+
 struct TablePaths {
   explicit TablePaths(const Path& table_file) : table(table_file) {}
 

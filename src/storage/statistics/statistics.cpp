@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "base/error.h"
+#include "storage/side_files/table_paths.h"
 
 namespace quorvane {
 namespace {
@@ -16,20 +17,22 @@ struct CachedStats {
 
 Path stats_path(const Table& table) { return table.path().native() + ".cbo_stats"; }
 
-std::optional<FileStamp> stamp_of(const Table& table, std::string_view suffix) {
-  return table.database()->in_memory() ? std::nullopt : file_stamp(concat(table.path().native(), suffix));
+std::optional<FileStamp> stamp_of(const Table& table, const Path& file) {
+  return table.database()->in_memory() ? std::nullopt : file_stamp(file);
 }
 
 uint64_t table_data_size(const Table& table) {
   uint64_t size = 0;
-  for (std::string_view suffix : {"", ".delta", ".deltastore"})
-    size += stamp_of(table, suffix).value_or(FileStamp{}).size;
+  const TablePaths paths(table.path());
+  for (const Path& file : {paths.table, paths.delta, paths.store})
+    size += stamp_of(table, file).value_or(FileStamp{}).size;
   return size;
 }
 
 bool is_up_to_date(const TableStats& stats, const Table& table) {
-  for (std::string_view suffix : {"", ".delta", ".deltastore", ".wal"})
-    if (auto stamp = stamp_of(table, suffix);
+  const TablePaths paths(table.path());
+  for (const Path& file : {paths.table, paths.delta, paths.store, paths.log})
+    if (auto stamp = stamp_of(table, file);
         stamp && std::cmp_greater(stamp->modified_nanoseconds / 1'000'000, stats.collected_at))
       return false;
   return stats.data_size == 0 || stats.data_size == table_data_size(table);

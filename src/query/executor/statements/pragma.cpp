@@ -8,6 +8,7 @@
 #include "storage/index/index_manager.h"
 #include "storage/scan/read.h"
 #include "storage/scan/scan.h"
+#include "storage/side_files/table_paths.h"
 #include "storage/side_files/wal_file.h"
 #include "storage/statistics/statistics.h"
 
@@ -70,7 +71,7 @@ std::string read_every_row(const Snapshot& snapshot, CallContext& context) {
 
 std::string check_log(const Table& table) {
   std::optional<std::string> log =
-      table.database()->in_memory() ? std::nullopt : read_file(table.path().native() + ".wal");
+      table.database()->in_memory() ? std::nullopt : read_file(TablePaths(table.path()).log);
   if (!log) return "ok (no WAL file)";
   std::optional<LogHeader> header = parse_log_header(*log);
   return status_of("WARN: WAL read error: ", [&] {
