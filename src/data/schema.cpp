@@ -7,9 +7,7 @@
 namespace quorvane {
 
 std::optional<size_t> TableSchema::column_index_by_name(std::string_view name) const {
-  auto found = std::ranges::find(columns, name, &Column::name);
-  if (found == columns.end()) return std::nullopt;
-  return found - columns.begin();
+  return name_index.find(columns, name);
 }
 
 size_t TableSchema::add_column(Column column) {

@@ -9,6 +9,7 @@
 #include <variant>
 #include <vector>
 
+#include "data/column_name_index.h"
 #include "data/types.h"
 #include "data/value.h"
 
@@ -66,6 +67,7 @@ struct VectorDerivation {
 struct TableSchema {
   std::vector<Column> columns;  // Names are unique.
   std::vector<VectorDerivation> vector_derivations = {};
+  ColumnNameIndex name_index = {};
 
   /// Compares names exactly.
   std::optional<size_t> column_index_by_name(std::string_view) const;
