@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "fuzz.h"
 #include "query/executor/execute_sql.h"
+#include "query/executor/statements/check_conditions.h"
 
 namespace quorvane::fuzz {
 namespace {
@@ -40,6 +41,7 @@ void run_sql(std::string_view text) {
 }
 
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
+  quorvane::set_check_compiler(quorvane::compile_check);
   int number = 0;
   for (const std::string& seed : seeds())
     write_file(folder_named_by("QUORVANE_FUZZ_CORPUS") / concat("seed-", number++), seed);
