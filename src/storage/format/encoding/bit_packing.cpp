@@ -26,7 +26,11 @@ struct FourNumbers {
   }
 
   QUORVANE_ALWAYS_INLINE Words4 unpack(const char* packed) const {
+#ifdef __clang__
+    return reinterpret_cast<Words4>(__builtin_shufflevector(load<Bytes16>(packed), bytes)) >> shifts;
+#else
     return reinterpret_cast<Words4>(__builtin_shuffle(load<Bytes16>(packed), bytes)) >> shifts;
+#endif
   }
 };
 
