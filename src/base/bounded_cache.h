@@ -21,6 +21,21 @@ class BoundedCache {
     return &found->second->value;
   }
 
+  /// Does the same, but doesn't count as a use.
+  const T* peek(const Key& key) const {
+    auto found = places_.find(key);
+    return found == places_.end() ? nullptr : &found->second->value;
+  }
+
+  size_t weight() const { return weight_; }
+
+  /// Adds a new entry as the least recently used one, unless that would evict another.
+  void put_into_free_room(const Key& key, T value, size_t weight) {
+    if (weight_ + weight > capacity_ || places_.contains(key)) return;
+    put(key, std::move(value), weight);
+    entries_.splice(entries_.end(), entries_, entries_.begin());
+  }
+
   /// Adds or replaces an entry. One that is heavier than the whole cache is not kept.
   void put(const Key& key, T value, size_t weight = 1) {
     erase(key);

@@ -18,7 +18,7 @@ std::optional<std::string> find_descriptor(const Snapshot& snapshot, int column,
   std::optional<RowPlace> place = snapshot.locate(id);
   if (!place) return {};
   const SegmentView& view = snapshot.segments[place->segment];
-  ChunkPtr chunk = view.segment->chunk(column);
+  ChunkPtr chunk = view.segment->chunk(column, ReadPattern::point);
   if (chunk->blobs() && !(view.patches && view.patches->cell(column, place->row))) {
     if (chunk->is_null(place->row)) return {};
     return std::string(chunk->text(place->row));

@@ -14,12 +14,23 @@
 #include "data/text_column.h"
 #include "storage/format/blob_store.h"
 #include "storage/format/encoding/chunk_write.h"
+#include "storage/format/page_cache.h"
 
 namespace quorvane {
+
+/// The body of a group, decompressed if need be, with the chunks that have been opened in it.
+struct GroupBody {
+  RowGroupHead head;
+  BufferPtr buffer;
+  std::string_view ids;
+  std::string_view deletions;
+  size_t first_section;
+  std::vector<Lazy<Chunk>> chunks;  // The ids come first.
+};
+
 namespace {
 
 constexpr std::string_view kMagic = "VRLG";
-constexpr int64_t kLargestKeptBody = 16 << 20;
 
 /// Bounds the bytes of texts, of binaries, or of the descriptors of blobs.
 uint64_t max_text_bytes(const arrow::Array& array, ColumnType type) {
@@ -56,16 +67,6 @@ std::vector<BufferPtr> sections_of(const BufferPtr& body, const RowGroupMeta& me
   return sections;
 }
 
-/// The body of a group, decompressed if need be, with the chunks that have been opened in it.
-struct OpenBody {
-  RowGroupHead head;
-  BufferPtr buffer;
-  std::string_view ids;
-  std::string_view deletions;
-  size_t first_section;
-  std::vector<Lazy<Chunk>> chunks;  // The ids come first.
-};
-
 class RowGroupSegment : public Segment {
  public:
   RowGroupSegment(BufferPtr group, RowGroupMeta meta, SchemaPtr schema, std::shared_ptr<const BlobStore> blobs)
@@ -75,9 +76,13 @@ class RowGroupSegment : public Segment {
         schema_(std::move(schema)),
         blobs_(std::move(blobs)) {}
 
-  ChunkPtr chunk(int column) const override {
+  ~RowGroupSegment() override {
+    if (was_decompressed_) PageCache::of_process().erase(this);
+  }
+
+  ChunkPtr chunk(int column, ReadPattern pattern) const override {
     if (rows() == 0 || column >= std::ssize(schema_->columns)) return std::make_shared<Chunk>(rows());
-    std::shared_ptr<const OpenBody> body = open_body();
+    std::shared_ptr<const GroupBody> body = open_body(pattern);
     const Chunk& chunk = body->chunks[column + 1].get(
         [&] { return column == kIdColumn ? open_ids(*body) : open_column(*body, column); });
     return {std::move(body), &chunk};
@@ -93,48 +98,52 @@ class RowGroupSegment : public Segment {
 
   const uint64_t* stored_deletions() const override {
     if (meta_.deleted_count == 0) return nullptr;
-    return deletions_.get([&] { return read_deletions(*open_body()); }).data();
+    return deletions_.get([&] { return read_deletions(*open_body(ReadPattern::scan)); }).data();
   }
 
  private:
   ColumnType type_of(size_t column) const { return schema_->columns[column].type; }
   uint64_t bitmap_size() const { return divide_up(rows(), 8); }
 
-  /// Keeps a mapped body for good, and a decompressed one only while somebody uses it.
-  std::shared_ptr<const OpenBody> open_body() const {
+  /// Keeps a mapped body for good. A decompressed one lives while the page cache or some reader holds it.
+  std::shared_ptr<const GroupBody> open_body(ReadPattern pattern) const {
     const RowGroupHead& head = head_.get([&] { return parse_row_group_head(std::string_view(*group_)); });
     if (head.codec == BlockCodec::none) return mapped_body_.get([&] { return read_body(head); });
-    std::shared_ptr<const OpenBody> body = decompressed_body_.load().lock();
-    if (!body) decompressed_body_.store(body = read_body(head));
-    // Each thread holds on to its last one, so that reading a group cell by cell decompresses it once.
-    thread_local std::shared_ptr<const OpenBody> last;
-    last = body->buffer->size() <= kLargestKeptBody ? body : nullptr;
+    PageCache& cache = PageCache::of_process();
+    if (PageCache::Page cached = cache.find(this, pattern)) return cached;
+    std::shared_ptr<const GroupBody> body = body_in_use_.load().lock();
+    if (!body) {
+      body_in_use_.store(body = read_body(head));
+      was_decompressed_ = true;
+      cache.count_decompression();
+    }
+    cache.add(this, body, body->buffer->size(), pattern);
     return body;
   }
 
-  std::shared_ptr<const OpenBody> read_body(const RowGroupHead& head) const {
+  std::shared_ptr<const GroupBody> read_body(const RowGroupHead& head) const {
     BufferPtr buffer = decompress_block(head.codec, arrow::SliceBuffer(group_, kRowGroupHeadSize));
     ByteReader in(std::string_view(*buffer), "RG ID section truncated");
     std::string_view ids = in.bytes(head.implicit_ids ? 0 : rows(), sizeof(RowId));
     in.on_truncation("RG deletion vector truncated");
     std::string_view deletions = in.bytes(bitmap_size());
-    return std::make_shared<OpenBody>(head, std::move(buffer), ids, deletions, in.position(),
+    return std::make_shared<GroupBody>(head, std::move(buffer), ids, deletions, in.position(),
                                       std::vector<Lazy<Chunk>>(schema_->columns.size() + 1));
   }
 
-  std::vector<uint64_t> read_deletions(const OpenBody& body) const {
+  std::vector<uint64_t> read_deletions(const GroupBody& body) const {
     std::vector<uint64_t> bits(words_for_bits(rows()));
     std::memcpy(bits.data(), body.deletions.data(), body.deletions.size());
     if (rows() % 64) bits.back() &= (uint64_t{1} << rows() % 64) - 1;
     return bits;
   }
 
-  StoredChunk stored_chunk(const OpenBody& body, ColumnType type, const char* nulls, const ChunkLayout& layout) const {
+  StoredChunk stored_chunk(const GroupBody& body, ColumnType type, const char* nulls, const ChunkLayout& layout) const {
     bool is_decompressed = body.head.codec != BlockCodec::none;
     return {body.buffer, is_decompressed, rows(), type, nulls, layout, type == ColumnType::blob ? blobs_ : nullptr};
   }
 
-  Chunk open_ids(const OpenBody& body) const {
+  Chunk open_ids(const GroupBody& body) const {
     ChunkLayout ids{.encoding = body.head.implicit_ids ? ChunkForm::sequence : ChunkForm::plain,
                     .count = rows(),
                     .values = body.ids,
@@ -143,7 +152,7 @@ class RowGroupSegment : public Segment {
   }
 
   /// Starts at the nearest section whose offset the footer records, and skips chunks from there.
-  Chunk open_column(const OpenBody& body, size_t column) const {
+  Chunk open_column(const GroupBody& body, size_t column) const {
     const std::string_view bytes(*body.buffer);
     size_t section = std::min(column + 1, meta_.section_offsets.size());
     size_t position = body.first_section;
@@ -165,8 +174,9 @@ class RowGroupSegment : public Segment {
   SchemaPtr schema_;
   std::shared_ptr<const BlobStore> blobs_;
   Lazy<RowGroupHead> head_;
-  Lazy<std::shared_ptr<const OpenBody>> mapped_body_;
-  mutable std::atomic<std::weak_ptr<const OpenBody>> decompressed_body_;
+  Lazy<std::shared_ptr<const GroupBody>> mapped_body_;
+  mutable std::atomic<std::weak_ptr<const GroupBody>> body_in_use_;
+  mutable std::atomic<bool> was_decompressed_ = false;
   Lazy<std::vector<uint64_t>> deletions_;
 };
 

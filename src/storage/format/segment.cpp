@@ -67,7 +67,7 @@ class BatchSegment : public Segment {
         batch_(std::move(batch)),
         schema_(std::move(schema)) {}
 
-  ChunkPtr chunk(int column) const override {
+  ChunkPtr chunk(int column, ReadPattern) const override {
     return derived<ChunkPtr>(column, [&] {
       if (column + 1 >= batch_->num_columns()) return std::make_shared<Chunk>(rows());
       if (!schema_ || column == kIdColumn) return std::make_shared<Chunk>(batch_->column(column + 1));
@@ -115,17 +115,22 @@ const ZoneMap* Segment::zone(int column) const {
   return zone ? &*zone : nullptr;
 }
 
-const void* Segment::derived(const void* kind, int column, FunctionRef<std::shared_ptr<const void>()> make) const {
-  auto find_from = [&](const Derived* entry) {
-    while (entry && (entry->kind != kind || entry->column != column)) entry = entry->next;
-    return entry;
-  };
-  std::atomic<const Derived*>& list = derived_[static_cast<uint32_t>(column + 1) % derived_.size()];
-  if (const Derived* found = find_from(list.load())) return found->value.get();
+std::atomic<const Segment::Derived*>& Segment::derived_list(int column) const {
+  return derived_[static_cast<uint32_t>(column + 1) % derived_.size()];
+}
 
+const void* Segment::find_derived(const void* kind, int column) const {
+  for (const Derived* entry = derived_list(column).load(); entry; entry = entry->next)
+    if (entry->kind == kind && entry->column == column) return entry->value.get();
+  return nullptr;
+}
+
+const void* Segment::derived(const void* kind, int column, FunctionRef<std::shared_ptr<const void>()> make) const {
+  if (const void* found = find_derived(kind, column)) return found;
+  std::atomic<const Derived*>& list = derived_list(column);
   auto made = std::make_unique<Derived>(kind, column, make(), list.load());
   do {
-    if (const Derived* found = find_from(made->next)) return found->value.get();
+    if (const void* found = find_derived(kind, column)) return found;
   } while (!list.compare_exchange_weak(made->next, made.get()));
   return made.release()->value.get();
 }

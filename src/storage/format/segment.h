@@ -21,6 +21,9 @@ namespace quorvane {
 /// Stands for `_id` where a column's position is asked for.
 inline constexpr int kIdColumn = -1;
 
+/// Tells the page cache whether a compressed group is likely to be read again soon.
+enum class ReadPattern { scan, point };
+
 class Segment {
  public:
   virtual ~Segment();
@@ -36,8 +39,8 @@ class Segment {
   bool has_consecutive_ids() const;
 
   /// Opens a column, or throws if its bytes are damaged. From the second call on that costs next to nothing, except in
-  /// a compressed group: there it does only while some chunk of the group is held, so hold one while you work on it.
-  virtual ChunkPtr chunk(int column) const = 0;
+  /// a compressed group that the page cache lacks: hold one of its chunks for as long as you work on it.
+  virtual ChunkPtr chunk(int column, ReadPattern = ReadPattern::scan) const = 0;
 
   /// Returns the zone map of a column of numbers or text, or null for other columns and perhaps where all rows are
   /// NULL. One that the file lacks is computed on first use.
@@ -53,6 +56,12 @@ class Segment {
     return *static_cast<const T*>(derived(&kind_of<T>, column, [&] { return std::make_shared<const T>(make()); }));
   }
 
+  /// Returns the T that is cached for a column, or null.
+  template <class T>
+  const T* find_derived(int column) const {
+    return static_cast<const T*>(find_derived(&kind_of<T>, column));
+  }
+
  protected:
   Segment(uint32_t rows, RowId min_id, RowId max_id, size_t columns);
 
@@ -63,6 +72,8 @@ class Segment {
   template <class T>
   static inline char kind_of = 0;
 
+  const void* find_derived(const void* kind, int column) const;
+  std::atomic<const Derived*>& derived_list(int column) const;
   const void* derived(const void* kind, int column, FunctionRef<std::shared_ptr<const void>()> make) const;
 
   uint32_t rows_;

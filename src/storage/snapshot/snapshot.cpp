@@ -207,7 +207,7 @@ Value Snapshot::cell(RowPlace place, int column) const {
   const SegmentView& view = segments[place.segment];
   if (view.patches)
     if (std::optional<Value> patch = view.patches->cell(column, place.row)) return *std::move(patch);
-  return cell_of(*view.segment->chunk(column), place.row, schema->columns[column]);
+  return cell_of(*view.segment->chunk(column, ReadPattern::point), place.row, schema->columns[column]);
 }
 
 uint64_t Snapshot::count_nulls(int column) const {

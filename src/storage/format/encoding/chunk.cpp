@@ -36,7 +36,7 @@ QUORVANE_HOT_LOOP bool offsets_ascend(const char* offsets, uint64_t count) {
   return descents == 0;
 }
 
-QUORVANE_HOT_LOOP bool is_ascii(std::string_view text) {
+QUORVANE_HOT_LOOP bool has_only_ascii(std::string_view text) {
   uint8_t all_bits = 0;
   for (char byte : text) all_bits |= byte;
   return all_bits < 0x80;
@@ -223,7 +223,8 @@ void Chunk::check_texts(uint64_t count) {
     throw Error{ErrorKind::invalid_data, "String offsets are out of order or beyond their data"};
   }
   std::string_view all = layout_.entries.substr(offset(0), offset(count) - offset(0));
-  if (!is_text(type_) || is_ascii(all)) return;
+  is_ascii_ = is_text(type_) && has_only_ascii(all);
+  if (!is_text(type_) || is_ascii_) return;
   bool whole_characters = is_utf8(all);
   for (uint64_t i = 0; i < count && offset(i) < offset(count); ++i) {
     whole_characters &= starts_character(layout_.entries[offset(i)]);

@@ -103,6 +103,9 @@ class Chunk {
     return large_offsets_ ? load<uint64_t>(offsets + row * 8) : load<uint32_t>(offsets + row * 4);
   }
 
+  /// Tells whether all texts are known to be ASCII, and so to have as many characters as bytes.
+  bool is_ascii() const { return is_ascii_; }
+
   /// Returns the store that resolves the cells of a stored blob column, or null if the cells are the values.
   const BlobStore* blobs() const { return blobs_.get(); }
 
@@ -146,6 +149,7 @@ class Chunk {
   char* own_nulls_ = nullptr;
   bool large_offsets_ = false;
   bool is_decompressed_ = false;
+  bool is_ascii_ = false;
   std::vector<uint32_t> run_ends_;
   BufferPtr body_;
   ArrayPtr array_;
