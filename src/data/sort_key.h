@@ -5,6 +5,9 @@
 // block, which `descending` doesn't move.
 #pragma once
 
+#include <span>
+#include <vector>
+
 namespace quorvane {
 
 struct SortKey {
@@ -14,5 +17,18 @@ struct SortKey {
 
   bool operator==(const SortKey&) const = default;
 };
+
+inline std::vector<int> columns_of(std::span<const SortKey> keys) {
+  std::vector<int> columns;
+  for (const SortKey& key : keys) columns.push_back(key.column);
+  return columns;
+}
+
+/// Returns the same keys for a batch that has just their columns, in their order.
+inline std::vector<SortKey> by_position(std::span<const SortKey> keys) {
+  std::vector<SortKey> renumbered;
+  for (const SortKey& key : keys) renumbered.push_back({int(renumbered.size()), key.descending, key.nulls_first});
+  return renumbered;
+}
 
 }  // namespace quorvane

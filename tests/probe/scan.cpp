@@ -6,6 +6,7 @@
 #include "query/operators/collect.h"
 #include "query/operators/scan_table.h"
 #include "storage/scan/read.h"
+#include "storage/scan/top_rows.h"
 
 namespace quorvane::python {
 namespace {

@@ -13,6 +13,7 @@
 #include "query/expressions/logic.h"
 #include "query/expressions/predicate.h"
 #include "query/expressions/row_kernel.h"
+#include "storage/scan/jit_filter.h"
 
 namespace quorvane {
 namespace {
@@ -61,14 +62,14 @@ void compare_texts(Comparator comparator, const Arguments& arguments, uint64_t* 
   });
 }
 
-/// Takes the smallest value that isn't below the constant and the largest that isn't above it.
-template <class T>
-Range<T> range_of(Comparator comparator, const T& ceiling, const T& floor) {
-  if (comparator == less) return {.high = Bound<T>{ceiling, true}};
-  if (comparator == less_or_equal) return {.high = Bound<T>{floor}};
-  if (comparator == greater) return {.low = Bound<T>{floor, true}};
-  if (comparator == greater_or_equal) return {.low = Bound<T>{ceiling}};
-  return {Bound<T>{ceiling}, Bound<T>{floor}};
+/// Returns the filter that may be compiled for a comparison of integers or timestamps with a constant, or null.
+std::unique_ptr<TieredFilter> tiered_filter(const BoundExpr& left, Comparator comparator, const BoundExpr& right) {
+  const ArrayPtr constant = right.constant();
+  const bool is_int64 = left.kind() == right.kind() && (left.kind() == Kind::integer || left.kind() == Kind::timestamp);
+  if (!is_int64 || !constant || constant->IsNull(0) || comparator == equal) return nullptr;
+  constexpr Inequality kInequalities[] = {Inequality::less, Inequality::less_or_equal, Inequality::greater,
+                                          Inequality::greater_or_equal};
+  return std::make_unique<TieredFilter>(kInequalities[int(comparator) - int(less)], Cells<int64_t>(*constant)[0]);
 }
 
 /// A comparison of two operands. `<>` is represented as a negated `=`.
@@ -76,7 +77,8 @@ class Comparison final : public Predicate {
  public:
   Comparison(BoundPtr left, Comparator comparator, BoundPtr right, bool negated)
       : Predicate({std::move(left), std::move(right)}, OnNull::unknown, negated != (comparator == unequal)),
-        comparator_(comparator == unequal ? equal : comparator) {}
+        comparator_(comparator == unequal ? equal : comparator),
+        compiled_(tiered_filter(*operands()[0], comparator_, *operands()[1])) {}
 
   bool is_equality() const { return comparator_ == equal && !negated(); }
 
@@ -93,6 +95,9 @@ class Comparison final : public Predicate {
     };
     auto widened = [&](size_t i) { return convert(arguments.arrays[i], arrow::int64()); };
 
+    if (const JitFilter* function = compiled_ ? compiled_->function_for(arguments.rows) : nullptr)
+      return function->run(reinterpret_cast<const char*>(arguments[0].data()->GetValues<int64_t>(1)), arguments.rows,
+                           bits);
     if (left == Kind::text || left == Kind::bytes) return compare_texts(comparator_, arguments, bits);
     if (left == Kind::floating && right == Kind::floating) return compare_numbers<double>(comparator_, arguments, bits);
     if (right == Kind::floating) return compare_integers_with_floats(comparator_, arguments, bits);
@@ -132,6 +137,7 @@ class Comparison final : public Predicate {
   }
 
   Comparator comparator_;
+  std::unique_ptr<const TieredFilter> compiled_;
 };
 
 /// Converts an untyped NULL or a text constant to the type of the side that it is compared with.

@@ -12,6 +12,18 @@ namespace quorvane {
 
 enum class Comparator : uint8_t { equal, unequal, less, less_or_equal, greater, greater_or_equal };
 
+/// Returns the values for which `value op constant` holds, for any comparator but `unequal`.
+/// Takes the smallest value that isn't below the constant and the largest that isn't above it.
+template <class T>
+Range<T> range_of(Comparator comparator, const T& ceiling, const T& floor) {
+  using enum Comparator;
+  if (comparator == less) return {.high = Bound<T>{ceiling, true}};
+  if (comparator == less_or_equal) return {.high = Bound<T>{floor}};
+  if (comparator == greater) return {.low = Bound<T>{floor, true}};
+  if (comparator == greater_or_equal) return {.low = Bound<T>{ceiling}};
+  return {Bound<T>{ceiling}, Bound<T>{floor}};
+}
+
 bool can_compare(Kind, Kind);
 
 /// Gives both sides one type, except that an integer may stay beside a float, or throws if they can't be

@@ -1,6 +1,7 @@
 #include "query/expressions/like.h"
 
 #include "base/error.h"
+#include "base/find_bytes.h"
 #include "data/text_column.h"
 #include "query/expressions/casts.h"
 #include "query/expressions/predicate.h"
@@ -10,32 +11,11 @@ namespace {
 
 constexpr size_t kNowhere = std::string_view::npos;
 
-/// Returns the first position from `from` on where the non-empty needle begins. It compares the needle's first and last
-/// byte at 32 positions at once, which leaves few candidates for a full comparison.
-QUORVANE_HOT_LOOP size_t find_needle(const char* text, size_t size, const char* needle, size_t length, size_t from) {
-  using Bytes = char __attribute__((vector_size(32)));
-  for (; from + length + sizeof(Bytes) <= size + 1; from += sizeof(Bytes)) {
-    Bytes firsts, lasts;
-    std::memcpy(&firsts, text + from, sizeof firsts);
-    std::memcpy(&lasts, text + from + length - 1, sizeof lasts);
-    using Words = uint64_t __attribute__((vector_size(32)));
-    auto hits = reinterpret_cast<Words>((firsts == needle[0]) & (lasts == needle[length - 1]));
-    if (!(hits[0] | hits[1] | hits[2] | hits[3])) continue;
-    for (int i = 0; i < 4; ++i) {
-      for (uint64_t word = hits[i] & 0x0101010101010101; word; word &= word - 1) {
-        size_t place = from + 8 * i + std::countr_zero(word) / 8;
-        if (std::memcmp(text + place, needle, length) == 0) return place;
-      }
-    }
-  }
-  return std::string_view(text, size).find({needle, length}, from);
-}
-
 /// Searches the bytes of all rows as one text, which is many times faster than row by row.
 void mark_rows_containing(const TextColumn& texts, std::string_view needle, uint64_t* bits) {
-  const size_t end = texts.entry_start(texts.size());
+  const std::string_view bytes(texts.bytes(), texts.entry_start(texts.size()));
   for (int64_t row = 0; row < texts.size(); ++row) {
-    size_t place = find_needle(texts.bytes(), end, needle.data(), needle.size(), texts.entry_start(row));
+    size_t place = find_bytes(bytes, needle, texts.entry_start(row));
     if (place == kNowhere) return;
     while (static_cast<size_t>(texts.entry_start(row + 1)) <= place) ++row;
     if (place + needle.size() <= static_cast<size_t>(texts.entry_start(row + 1))) set_bit(bits, row);
@@ -62,10 +42,11 @@ class Like final : public Predicate {
   }
 
   std::optional<Accepted> accepted() const override {
-    if (matcher_.infix()) return std::nullopt;  // A scan would search row by row.
     if (matcher_.whole()) return OneOf<std::string>{{*matcher_.whole()}};
     if (matcher_.prefix()) return texts_starting_with(*matcher_.prefix());
-    return TextMatch{[matcher = matcher_](std::string_view text) { return matcher.matches(text); }};
+    return TextMatch{.matches = [matcher = matcher_](std::string_view text) { return matcher.matches(text); },
+                     .literal = std::string(matcher_.longest_literal()),
+                     .literal_suffices = matcher_.infix() != nullptr};
   }
 
   LikeMatcher matcher_;
@@ -121,6 +102,13 @@ const std::string* LikeMatcher::sole_literal(bool run_before, bool run_after) co
   if (run_before && tokens_.front().kind != Token::any_run) return nullptr;
   if (run_after && tokens_.back().kind != Token::any_run) return nullptr;
   return &tokens_[run_before].text;
+}
+
+std::string_view LikeMatcher::longest_literal() const {
+  std::string_view longest;
+  for (const Token& token : tokens_)
+    if (token.text.size() >= longest.size()) longest = token.text;
+  return longest;
 }
 
 bool LikeMatcher::matches(std::string_view text) const {

@@ -25,6 +25,9 @@ class LikeMatcher {
   const std::string* prefix() const { return sole_literal(false, true); }
   const std::string* infix() const { return sole_literal(true, true); }
 
+  /// Returns a text that every match contains. It is empty if the pattern has only wildcards.
+  std::string_view longest_literal() const;
+
  private:
   struct Token {
     enum { literal, any_character, any_run } kind;

@@ -5,10 +5,10 @@
 // pushes out a working set. Groups never change, so nothing is invalidated. All methods are thread-safe.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <atomic>
 
 #include "base/bounded_cache.h"
 #include "storage/format/segment.h"

@@ -128,7 +128,7 @@ class RowGroupSegment : public Segment {
     in.on_truncation("RG deletion vector truncated");
     std::string_view deletions = in.bytes(bitmap_size());
     return std::make_shared<GroupBody>(head, std::move(buffer), ids, deletions, in.position(),
-                                      std::vector<Lazy<Chunk>>(schema_->columns.size() + 1));
+                                       std::vector<Lazy<Chunk>>(schema_->columns.size() + 1));
   }
 
   std::vector<uint64_t> read_deletions(const GroupBody& body) const {

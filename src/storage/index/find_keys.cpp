@@ -7,6 +7,7 @@
 #include "base/parallel.h"
 #include "base/sorted.h"
 #include "storage/scan/segment_reader.h"
+#include "storage/scan/segment_search.h"
 
 namespace quorvane {
 namespace {
@@ -44,10 +45,8 @@ class KeySearch {
   /// Returns a superset of the matching rows, in ascending order.
   std::vector<uint32_t> candidates(const SegmentView& view) const {
     int column = columns_.front();
-    const auto& filter = view.segment->derived<KeyFilter>(column, [&] {
-      SegmentView stored{view.segment};
-      return KeyFilter(Keys(SegmentReader(schema_, stored, context_).values(column, {0, view.segment->rows()})));
-    });
+    SegmentReader reader(schema_, view, context_);
+    const KeyFilter& filter = key_filter(reader, column);
     const ColumnPatch* patches = view.column_patch(column);
     std::vector<uint32_t> rows = patches ? patches->rows : std::vector<uint32_t>();
     for (uint64_t hash : hashes()) {

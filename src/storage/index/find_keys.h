@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/call_context.h"
-#include "storage/index/hashed_keys.h"
+#include "storage/scan/hashed_keys.h"
 #include "storage/snapshot/snapshot.h"
 
 namespace quorvane {

@@ -1,138 +1,25 @@
 // Evaluates one ColumnPredicate on one segment: first the values that it accepts, then negation, NULLs and patches.
 #include <arrow/array.h>
+#include <arrow/util/bit_util.h>
 
 #include <algorithm>
-#include <cmath>
-#include <memory>
-#include <unordered_set>
 
-#include "base/integer_set.h"
 #include "base/numbers.h"
-#include "base/platform.h"
 #include "storage/scan/prepared_filter.h"
 #include "storage/scan/segment_reader.h"
+#include "storage/scan/segment_search.h"
+#include "storage/scan/value_set.h"
 
 namespace quorvane {
 namespace {
 
-template <class T>
-using Block = std::array<T, kFilterBlockRows>;
-
-/// Sets the bits of a block's rows whose values are accepted. Only the bits of the `open` rows need be right.
-using Accept = std::function<void(const RowSelection& block, const BlockBits& open, BlockBits& accepted)>;
-
-/// Writes test(values[i]) to bit i. Each lane of a vector register collects bits in a word as wide as its value, so
-/// nothing has to be narrowed.
-template <class T, class Test>
-QUORVANE_ALWAYS_INLINE void mark(const T* values, size_t count, uint64_t* bits, Test test) {
-  using Word = std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>;
-  constexpr Word kWordBits = 8 * sizeof(Word);
-  for (; count >= 64; count -= 64, ++bits) {
-    uint64_t marks = 0;
-    for (size_t shift = 0; shift < 64; shift += kWordBits, values += kWordBits) {
-      Word word = 0;
-      for (Word i = 0; i < kWordBits; ++i) word |= Word{test(values[i])} << i;
-      marks |= uint64_t{word} << shift;
-    }
-    *bits = marks;
-  }
-  write_bits(bits, count, [&](size_t i) { return test(values[i]); });
-}
-
-/// Relies on wrapping around, so that one comparison tests both bounds.
-QUORVANE_HOT_LOOP void mark_within(const uint32_t* values, size_t count, uint32_t low, uint32_t high, uint64_t* bits) {
-  mark(values, count, bits, [=](uint32_t value) { return value - low <= high - low; });
-}
-
-QUORVANE_HOT_LOOP void mark_within(const int64_t* values, size_t count, uint64_t low, uint64_t high, uint64_t* bits) {
-  mark(values, count, bits, [=](uint64_t value) { return value - low <= high - low; });
-}
-
-QUORVANE_HOT_LOOP void mark_within(const double* values, size_t count, double low, double high, uint64_t* bits) {
-  mark(values, count, bits, [=](double value) -> bool { return (value >= low) & (value <= high); });
-}
-
-/// A set of accepted numbers: the closed interval from `low` to `high` or, if some are listed, only those.
-template <class T>
-struct Numbers {
-  using Limits = std::numeric_limits<T>;
-  static constexpr T kHighest = Limits::has_infinity ? Limits::infinity() : Limits::max();
-  static constexpr T kLowest = Limits::has_infinity ? -kHighest : Limits::min();
-
-  explicit Numbers(const Range<T>& range) {
-    if (range.low) low = closed(*range.low, kHighest);
-    if (range.high) high = closed(*range.high, kLowest);
-    if (range.low && range.low->open && range.low->value == kHighest) high = kLowest;
-    if (range.high && range.high->open && range.high->value == kLowest) low = kHighest;
-  }
-
-  explicit Numbers(const OneOf<T>& list) : low(kHighest), high(kLowest) {
-    std::ranges::copy_if(list.values, std::back_inserter(listed), [](T value) { return value == value; });
-    std::ranges::sort(listed);
-    if (!listed.empty()) std::tie(low, high) = std::pair(listed.front(), listed.back());
-    if (!(low < high)) listed.clear();
-    std::vector<int64_t> keys;
-    for (T value : listed) keys.push_back(key_of(value));
-    if (!keys.empty()) set.emplace(keys);
-  }
-
-  static int64_t key_of(T number) { return std::bit_cast<int64_t>(number + T{0}); }  // The sum turns -0.0 into 0.0.
-
-  /// Returns the first number that lies inside, seen from the bound towards `inward`.
-  static T closed(const Bound<T>& bound, T inward) {
-    if (!bound.open || bound.value == inward) return bound.value;
-    if constexpr (std::is_integral_v<T>)
-      return bound.value + (inward > 0 ? 1 : -1);
-    else
-      return std::nextafter(bound.value, inward);
-  }
-
-  bool is_empty() const { return !(low <= high); }
-  /// Tells how many of the numbers from `min` to `max` are accepted.
-  ZoneMatch check_zone_map(T min, T max) const {
-    if (max < low || min > high) return ZoneMatch::none;
-    if (listed.empty()) return low <= min && max <= high ? ZoneMatch::all : ZoneMatch::some;
-    return *std::ranges::lower_bound(listed, min) > max ? ZoneMatch::none : ZoneMatch::some;
-  }
-
-  T low = kLowest;
-  T high = kHighest;
-  std::vector<T> listed;          // In ascending order.
-  std::optional<IntegerSet> set;  // The keys of the listed numbers.
-};
-
-template <class F>
-concept TextPredicate = std::predicate<F, std::string_view>;
-
-/// A range of texts. Most comparisons avoid the call of memcmp, which costs more than reading the text.
-class TextsWithin {
+class AllValues final : public ValueSet {
  public:
-  explicit TextsWithin(const Range<std::string>& range)
-      : low_(range.low),
-        high_(range.high),
-        is_one_text_(low_ && high_ && !low_->open && !high_->open && low_->value == high_->value) {}
-
-  bool operator()(std::string_view text) const {
-    if (is_one_text_) return equal(text, low_->value);
-    return (!low_ || compare(text, low_->value) >= low_->open) &&
-           (!high_ || compare(high_->value, text) >= high_->open);
-  }
-
- private:
-  /// Compares the ends first, since texts of one column tend to begin alike.
-  static bool equal(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && (a.size() < 4 || load<uint32_t>(a.end() - 4) == load<uint32_t>(b.end() - 4)) &&
-           a == b;
-  }
-
-  static int compare(std::string_view a, std::string_view b) {
-    if (a.size() < 8 || b.size() < 8 || load<uint64_t>(a.data()) == load<uint64_t>(b.data())) return a.compare(b);
-    return __builtin_bswap64(load<uint64_t>(a.data())) < __builtin_bswap64(load<uint64_t>(b.data())) ? -1 : 1;
-  }
-
-  std::optional<Bound<std::string>> low_, high_;
-  bool is_one_text_;
+  ZoneMatch check_zone_map(const Segment&, int) const override { return ZoneMatch::all; }
+  ChunkTest test_on(const Chunk&, int64_t) const override { return {ZoneMatch::all}; }
 };
+
+ValueSetPtr make_value_set(AnyValue) { return std::make_unique<AllValues>(); }
 
 /// Cached on the segment, since zone maps say nothing about NaN.
 struct HoldsNan {
@@ -149,7 +36,7 @@ bool holds_nan(SegmentReader& reader, int column) {
     const ChunkPtr chunk = reader.chunk(column);
     int64_t found = 0;
     for (int64_t first = 0; first < chunk->rows(); first += kFilterBlockRows) {
-      Block<double> values;
+      BlockValues<double> values;
       const int64_t count = std::min(kFilterBlockRows, chunk->rows() - first);
       chunk->read({first, count}, values.data());
       for (int64_t i = 0; i < count; ++i) found |= values[i] != values[i];
@@ -164,157 +51,121 @@ bool holds_null(SegmentReader& reader, int column) {
   return column != kIdColumn && reader.view().segment->derived<HoldsNull>(column, compute).value;
 }
 
-// For each kind of accepted values, `check_zone_map` tests a whole segment, and `accept_on` makes the loop for a chunk.
-
-ZoneMatch check_zone_map(AnyValue, SegmentReader&, int) { return ZoneMatch::all; }
-ZoneMatch check_zone_map(const TextPredicate auto&, SegmentReader&, int) { return ZoneMatch::some; }
-
-ZoneMatch check_zone_map(const Numbers<int64_t>& numbers, SegmentReader& reader, int column) {
-  if (numbers.is_empty()) return ZoneMatch::none;
-  const ZoneMap* zone = reader.view().segment->zone(column);
-  return zone && !zone->is_float ? numbers.check_zone_map(zone->min, zone->max) : ZoneMatch::some;
-}
-
-ZoneMatch check_zone_map(const Numbers<double>& numbers, SegmentReader& reader, int column) {
-  if (numbers.is_empty()) return ZoneMatch::none;
-  const ZoneMap* zone = reader.view().segment->zone(column);
-  const ZoneMatch match =
-      zone && zone->is_float ? numbers.check_zone_map(zone->float_min(), zone->float_max()) : ZoneMatch::some;
-  return match == ZoneMatch::all && holds_nan(reader, column) ? ZoneMatch::some : match;
-}
-
-Accept accept_all_or_none(bool all) {
-  return
-      [all](const RowSelection&, const BlockBits& open, BlockBits& accepted) { accepted = all ? open : BlockBits{}; };
-}
-
-Accept accept_on(AnyValue, const Chunk&) { return accept_all_or_none(true); }
-
-template <class T>
-Accept accept_decoded(const Numbers<T>& numbers, const Chunk& chunk) {
-  return [&](const RowSelection& block, const BlockBits&, BlockBits& accepted) {
-    Block<T> values;
-    chunk.read(block, values.data());
-    if (numbers.listed.empty())
-      return mark_within(values.data(), block.count, numbers.low, numbers.high, accepted.data());
-    Block<int64_t> keys;
-    std::transform(values.begin(), values.begin() + block.count, keys.begin(), numbers.key_of);
-    numbers.set->test({keys.data(), size_t(block.count)}, accepted.data());
-  };
-}
-
-Accept accept_booleans(bool accepts_false, bool accepts_true, const Chunk& chunk) {
-  return [=, &chunk](const RowSelection& block, const BlockBits&, BlockBits& accepted) {
-    chunk.read_booleans(block, accepted.data());
-    for (uint64_t& word : accepted) word = (accepts_true ? word : 0) | (accepts_false ? ~word : 0);
-  };
-}
-
-/// Subtracts the frame of reference from the bounds instead of adding it to the values, and compares 32 bits, not 64.
-Accept accept_differences(const Numbers<int64_t>& numbers, const Chunk& chunk) {
-  const __int128 low = std::max<__int128>(__int128{numbers.low} - chunk.layout().base, 0);
-  const __int128 high = std::min<__int128>(__int128{numbers.high} - chunk.layout().base, UINT32_MAX);
-  if (low > high) return accept_all_or_none(false);
-  return [=, &chunk](const RowSelection& block, const BlockBits&, BlockBits& accepted) {
-    Block<uint32_t> differences;
-    chunk.read_differences(block, differences.data());
-    mark_within(differences.data(), block.count, uint32_t(low), uint32_t(high), accepted.data());
-  };
-}
-
-Accept accept_on(const Numbers<int64_t>& numbers, const Chunk& chunk) {
-  const ChunkLayout& layout = chunk.layout();
-  if (numbers.is_empty()) return accept_all_or_none(false);
-  if (layout.physical == PhysicalType::boolean)
-    return accept_booleans(numbers.check_zone_map(0, 0) != ZoneMatch::none,
-                           numbers.check_zone_map(1, 1) != ZoneMatch::none, chunk);
-  if (layout.encoding == ChunkForm::bit_packed && layout.width <= 32 && numbers.listed.empty())
-    return accept_differences(numbers, chunk);
-  return accept_decoded(numbers, chunk);
-}
-
-Accept accept_on(const Numbers<double>& numbers, const Chunk& chunk) { return accept_decoded(numbers, chunk); }
-
-/// Tests each dictionary entry once; after that only codes are read.
-Accept accept_codes(FunctionRef<bool(std::string_view)> accepts, const Chunk& chunk) {
-  std::vector<uint8_t> matches(chunk.code_count());
-  uint32_t first = UINT32_MAX, last = 0, count = 0;
-  for (uint32_t code = 1; code < matches.size(); ++code) {
-    if (!(matches[code] = accepts(chunk.entry(code)))) continue;
-    first = std::min(first, code);
-    last = code;
-    ++count;
+/// Returns the bits of those rows of a block, which is a range itself, that lie in the ranges.
+BlockBits bits_within(std::span<const RowRange> ranges, const RowSelection& block) {
+  BlockBits bits{};
+  for (const RowRange& range : ranges) {
+    const int64_t begin = std::max(range.begin, block.first), end = std::min(range.end, block.first + block.count);
+    if (begin < end)
+      arrow::bit_util::SetBitsTo(reinterpret_cast<uint8_t*>(bits.data()), begin - block.first, end - begin, true);
   }
-  if (count == 0) return accept_all_or_none(false);
-  return [=, &chunk, matches = std::move(matches)](const RowSelection& block, const BlockBits&, BlockBits& accepted) {
-    Block<uint32_t> codes;
-    chunk.read_codes(block, codes.data());
-    if (last - first + 1 == count) return mark_within(codes.data(), block.count, first, last, accepted.data());
-    write_bits(accepted.data(), block.count, [&](size_t i) { return matches[codes[i]]; });
-  };
+  return bits;
 }
 
-Accept accept_on(const TextPredicate auto& accepts, const Chunk& chunk) {
-  if (chunk.encoding() == ChunkForm::dictionary) return accept_codes(accepts, chunk);
-  return [&](const RowSelection& block, const BlockBits& open, BlockBits& accepted) {
-    for_each_set_bit(open.data(), block.count, [&](size_t i) {
-      if (accepts(chunk.text(block[i]))) set_bit(accepted.data(), i);
-    });
-  };
+/// Returns a test that leaves out all rows but the candidates.
+ChunkTest test_candidates(const ValueSet& values, const Chunk& chunk, CandidateRanges candidates) {
+  int64_t rows = 0;
+  for (const RowRange& range : candidates.ranges) rows += range.end - range.begin;
+  ChunkTest test = values.test_on(chunk, candidates.all_match ? 0 : rows);
+  if (test.match != ZoneMatch::some) return test;
+  return {.mark = [mark = std::move(test.mark), candidates = std::move(candidates)](
+                      const RowSelection& block, const BlockBits& open, BlockBits& accepted) {
+    if (block.selected) return mark(block, open, accepted);
+    BlockBits within = bits_within(candidates.ranges, block);
+    std::ranges::transform(within, open, within.begin(), std::bit_and());
+    if (candidates.all_match) {
+      accepted = within;
+    } else if (!is_empty(within)) {
+      mark(block, within, accepted);
+    }
+  }};
 }
 
-// `prepared` brings the kinds of Accepted to the forms in which they are tested.
-
-AnyValue prepared(AnyValue any) { return any; }
-auto prepared(const TextMatch& match) { return match.matches; }
-TextsWithin prepared(const Range<std::string>& range) { return TextsWithin(range); }
-
-template <template <class> class Form, class T>
-Numbers<T> prepared(const Form<T>& numbers) {
-  return Numbers<T>(numbers);
-}
-
-auto prepared(const OneOf<std::string>& list) {
-  auto texts = std::make_shared<const std::vector<std::string>>(list.values);
-  return [texts, set = std::unordered_set<std::string_view>(texts->begin(), texts->end())](std::string_view text) {
-    return set.contains(text);
-  };
-}
-
-template <class Values>
-class PredicateOn {
+class PreparedColumnPredicate final : public PreparedPredicate {
  public:
-  PredicateOn(const ColumnPredicate& test, Values values)
-      : column_(test.column), negated_(test.negated), null_passes_(test.null_passes), values_(std::move(values)) {}
+  explicit PreparedColumnPredicate(const ColumnPredicate& predicate)
+      : column_(predicate.column),
+        negated_(predicate.negated),
+        null_passes_(predicate.null_passes),
+        values_(std::visit([](const auto& accepted) { return make_value_set(accepted); }, predicate.accepted)) {}
 
-  SegmentFilter operator()(SegmentReader& reader) const {
-    SegmentFilter stored = on_stored_values(reader);
-    const ColumnPatch* cells = column_ == kIdColumn ? nullptr : reader.view().column_patch(column_);
-    return cells ? under_patches(stored, *cells) : stored;
+  SegmentFilter on(SegmentReader& reader, int64_t rows) const override {
+    SegmentFilter stored = on_stored_values(reader, rows);
+    const ColumnPatch* patch = column_ == kIdColumn ? nullptr : reader.view().column_patch(column_);
+    return patch ? under_patch(stored, *patch) : stored;
+  }
+
+  int64_t rows_to_test(const SegmentView& view, Evidence evidence) const override {
+    const Segment& segment = *view.segment;
+    if (column_ != kIdColumn && view.is_patched(column_)) return segment.rows();
+    const ZoneMatch match = values_->check_zone_map(segment, column_);
+    if (!passes_only_accepted())
+      return evidence == Evidence::caches_too && is_known_to_fail(segment, match) ? 0 : segment.rows();
+    if (match == ZoneMatch::none) return 0;
+    return evidence == Evidence::zone_maps ? segment.rows() : rows_to_search(*values_, segment, column_);
   }
 
  private:
-  SegmentFilter on_stored_values(SegmentReader& reader) const {
-    const ZoneMatch match = check_zone_map(values_, reader, column_);
-    if (match != ZoneMatch::some) {
-      const bool values_pass = (match == ZoneMatch::all) != negated_;
-      if (values_pass == null_passes_ || !holds_null(reader, column_))
-        return {values_pass ? ZoneMatch::all : ZoneMatch::none};
-    }
-    return on_chunk(reader.chunk(column_), match);
+  bool passes_only_accepted() const { return !negated_ && !null_passes_; }
+
+  /// Tells whether all values fail, and earlier scans have found no NULL or NaN that would pass instead.
+  bool is_known_to_fail(const Segment& segment, ZoneMatch match) const {
+    if (match != (negated_ ? ZoneMatch::all : ZoneMatch::none)) return false;
+    const auto* nulls = segment.find_derived<HoldsNull>(column_);
+    const auto* nans = segment.find_derived<HoldsNan>(column_);
+    const bool nan_passes = negated_ && values_->rejects_nan();
+    return (!null_passes_ || (nulls && !nulls->value)) && (!nan_passes || (nans && !nans->value));
   }
 
-  SegmentFilter on_chunk(ChunkPtr chunk, ZoneMatch match) const {
-    if (chunk->encoding() == ChunkForm::absent) return {null_passes_ ? ZoneMatch::all : ZoneMatch::none};
-    Accept accept = match == ZoneMatch::some ? accept_on(values_, *chunk) : accept_all_or_none(match == ZoneMatch::all);
-    return {ZoneMatch::some, [this, chunk, accept = std::move(accept)](const RowSelection& block, BlockBits& bits) {
-              BlockBits passing{};
-              accept(block, bits, passing);
-              if (negated_) std::ranges::transform(passing, passing.begin(), std::bit_not());
-              if (chunk->has_nulls()) apply_null_rule(*chunk, block, passing);
-              std::ranges::transform(bits, passing, bits.begin(), std::bit_and());
-            }};
+  SegmentFilter on_stored_values(SegmentReader& reader, int64_t rows) const {
+    const Segment& segment = *reader.view().segment;
+    ZoneMatch match = values_->check_zone_map(segment, column_);
+    if (match == ZoneMatch::all && values_->rejects_nan() && holds_nan(reader, column_)) match = ZoneMatch::some;
+    if (match != ZoneMatch::some) return on_uniform_values(reader, match);
+
+    const bool tests_most_rows = 4 * rows > segment.rows();
+    std::optional<CandidateRanges> candidates =
+        tests_most_rows ? search_segment(*values_, reader, column_) : std::nullopt;
+    if (!candidates) return on_chunk(reader.chunk(column_), rows);
+    if (candidates->ranges.empty()) return on_uniform_values(reader, ZoneMatch::none);
+
+    const RowRange hull{candidates->ranges.front().begin, candidates->ranges.back().end};
+    const ChunkPtr chunk = reader.chunk(column_);
+    SegmentFilter filter = with_negation_and_nulls(chunk, test_candidates(*values_, *chunk, *std::move(candidates)));
+    if (passes_only_accepted()) filter.rows = hull;
+    return filter;
   }
+
+  /// Handles a segment in which all values or none are accepted, if possible without opening its chunk.
+  SegmentFilter on_uniform_values(SegmentReader& reader, ZoneMatch match) const {
+    const bool values_pass = (match == ZoneMatch::all) != negated_;
+    if (values_pass == null_passes_ || !holds_null(reader, column_)) return all_or_none(values_pass);
+    return with_negation_and_nulls(reader.chunk(column_), {match});
+  }
+
+  SegmentFilter on_chunk(const ChunkPtr& chunk, int64_t rows) const {
+    if (chunk->encoding() == ChunkForm::absent) return all_or_none(null_passes_);
+    return with_negation_and_nulls(chunk, values_->test_on(*chunk, rows));
+  }
+
+  SegmentFilter with_negation_and_nulls(ChunkPtr chunk, ChunkTest test) const {
+    if (chunk->encoding() == ChunkForm::absent) return all_or_none(null_passes_);
+    const bool values_pass = (test.match == ZoneMatch::all) != negated_;
+    if (test.match != ZoneMatch::some && (values_pass == null_passes_ || !chunk->has_nulls()))
+      return all_or_none(values_pass);
+
+    const bool is_costly = test.is_costly;
+    auto narrow = [this, chunk = std::move(chunk), test = std::move(test)](const RowSelection& block, BlockBits& bits) {
+      BlockBits passing = test.match == ZoneMatch::all ? bits : BlockBits{};
+      if (test.match == ZoneMatch::some) test.mark(block, bits, passing);
+      if (negated_) std::ranges::transform(passing, passing.begin(), std::bit_not());
+      if (chunk->has_nulls()) apply_null_rule(*chunk, block, passing);
+      std::ranges::transform(bits, passing, bits.begin(), std::bit_and());
+    };
+    return {.match = ZoneMatch::some, .narrow = std::move(narrow), .is_costly = is_costly};
+  }
+
+  static SegmentFilter all_or_none(bool all) { return {all ? ZoneMatch::all : ZoneMatch::none}; }
 
   void apply_null_rule(const Chunk& chunk, const RowSelection& block, BlockBits& passing) const {
     BlockBits nulls{};
@@ -323,38 +174,37 @@ class PredicateOn {
       passing[i] = null_passes_ ? passing[i] | nulls[i] : passing[i] & ~nulls[i];
   }
 
-  /// Tests the patches as a chunk of their own, and lets their results replace those of the stored values.
-  SegmentFilter under_patches(const SegmentFilter& stored, const ColumnPatch& cells) const {
-    const int64_t count = cells.rows.size();
-    const SegmentFilter patched = on_chunk(std::make_shared<const Chunk>(cells.values), ZoneMatch::some);
+  /// Tests the patched cells as a chunk of their own, and lets their results replace those of the stored values.
+  SegmentFilter under_patch(const SegmentFilter& stored, const ColumnPatch& patch) const {
+    const int64_t count = patch.rows.size();
+    const SegmentFilter patched = on_chunk(std::make_shared<const Chunk>(patch.values), count);
     std::vector<BlockBits> passing(divide_up(count, kFilterBlockRows));
     for (int64_t first = 0; first < count; first += kFilterBlockRows)
       patched.passes({first, std::min(kFilterBlockRows, count - first)}, passing[first / kFilterBlockRows]);
 
-    auto narrow = [stored, passing = std::move(passing), &cells](const RowSelection& block, BlockBits& bits) {
+    auto narrow = [stored, passing = std::move(passing), &patch](const RowSelection& block, BlockBits& bits) {
       const BlockBits open = bits;
       if (stored.match == ZoneMatch::some) stored.narrow(block, bits);
       if (stored.match == ZoneMatch::none) bits = {};
-      for_each_patch(cells, block, [&](int64_t i, uint32_t cell) {
+      for_each_patch(patch, block, [&](int64_t i, uint32_t cell) {
         const bool passes = get_bit(passing[cell / kFilterBlockRows].data(), cell % kFilterBlockRows);
         clear_bit(bits.data(), i);
         if (passes && get_bit(open.data(), i)) set_bit(bits.data(), i);
       });
     };
-    return {ZoneMatch::some, std::move(narrow)};
+    return {.match = ZoneMatch::some, .narrow = std::move(narrow), .is_costly = stored.is_costly};
   }
 
   int column_;
   bool negated_;
   bool null_passes_;
-  Values values_;
+  ValueSetPtr values_;
 };
 
 }  // namespace
 
-PreparedPredicate prepare_predicate(const ColumnPredicate& test) {
-  return std::visit([&](const auto& accepted) -> PreparedPredicate { return PredicateOn(test, prepared(accepted)); },
-                    test.accepted);
+PreparedPredicatePtr prepare_predicate(const ColumnPredicate& predicate) {
+  return std::make_shared<PreparedColumnPredicate>(predicate);
 }
 
 }  // namespace quorvane

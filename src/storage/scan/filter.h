@@ -29,6 +29,11 @@ struct Bound {
 template <class T>
 struct Range {
   std::optional<Bound<T>> low, high;
+
+  /// Returns the constant if the range is that of `= c`, else null.
+  const T* sole_value() const {
+    return low && high && !low->open && !high->open && low->value == high->value ? &low->value : nullptr;
+  }
 };
 
 /// Accepts the listed values, which may come in any order. NaN equals nothing.
@@ -41,6 +46,9 @@ struct OneOf {
 /// once for each row, from many threads at once, and must not throw.
 struct TextMatch {
   std::function<bool(std::string_view)> matches;
+  /// If it isn't empty, every accepted text contains it, and plain text is searched for it as one buffer.
+  std::string literal = {};
+  bool literal_suffices = false;  // Every text that contains it is accepted.
 };
 
 struct AnyValue {};

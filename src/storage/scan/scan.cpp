@@ -12,6 +12,7 @@
 #include "base/parallel.h"
 #include "base/rounds.h"
 #include "data/array_writer.h"
+#include "storage/scan/segment_search.h"
 
 namespace quorvane {
 namespace {
@@ -22,21 +23,25 @@ constexpr int64_t kRowsPerVisit = 8192;
 /// A scan tests this many ids in the time that it takes to look one up.
 constexpr uint64_t kRowsLikeOneLookUp = 256;
 
+// A read of so few rows from so few segments counts as a point read in the page cache.
+constexpr int64_t kRowsOfShortRead = 1024;
+constexpr size_t kSegmentsOfShortRead = 16;
+
 /// Returns the ids that a predicate passes, if it lists them.
 std::optional<std::span<const int64_t>> listed_ids(const ColumnPredicate& test) {
   if (test.column != kIdColumn || test.negated) return std::nullopt;
   if (const auto* list = std::get_if<OneOf<int64_t>>(&test.accepted)) return list->values;
   const auto* range = std::get_if<Range<int64_t>>(&test.accepted);
-  if (range && range->low && range->high && range->low->value == range->high->value)
-    return std::span(&range->low->value, 1);
+  if (range && range->sole_value()) return std::span(range->sole_value(), 1);
   return std::nullopt;
 }
 
-std::vector<Selection> select_ids(const Snapshot& snapshot, std::span<const int64_t> ids) {
-  std::vector<RowPlace> places;
-  for (int64_t id : ids)
-    if (auto place = snapshot.locate(static_cast<RowId>(id))) places.push_back(*place);
-  return select_places(snapshot, in_table_order(std::move(places)));
+std::optional<int> searched_text(const Filter& filter) {
+  if (filter.needs != Filter::Needs::all) return std::nullopt;
+  for (const ColumnPredicate& test : filter.tests)
+    if (auto* range = std::get_if<Range<std::string>>(&test.accepted); range && range->sole_value() && !test.negated)
+      return test.column;
+  return std::nullopt;
 }
 
 std::vector<Selection> candidates_for(const Snapshot& snapshot, const Filter& filter) {
@@ -62,18 +67,18 @@ class SelectionBuffer {
 
   /// Returns them as a range if there is no gap, since a range is read faster.
   RowSelection rows() const {
-    if (picked_[count_ - 1] - picked_[0] + 1 == count_) return {first_ + picked_[0], count_};
-    return {first_, count_, picked_.data()};
+    if (selected_[count_ - 1] - selected_[0] + 1 == count_) return {first_ + selected_[0], count_};
+    return {first_, count_, selected_.data()};
   }
 
   /// Appends those of the rows whose bits are set. They may be the rows that were held before `clear`.
   void add(const RowSelection& rows, const uint64_t* bits) {
-    uint16_t* out = &picked_[count_];
+    uint16_t* out = &selected_[count_];
     if (rows.selected)
       for_each_set_bit(bits, rows.count, [&, selected = rows.selected](size_t i) { *out++ = selected[i]; });
     else if (count_bits(bits, rows.count) > 0)
       out = list_set_bits(bits, rows.count, rows.first - first_, out);
-    count_ = out - picked_.data();
+    count_ = out - selected_.data();
   }
 
   void keep_passing(const ResidualPredicate& test, SegmentReader& reader) {
@@ -89,7 +94,7 @@ class SelectionBuffer {
 
   int64_t first_;
   int64_t count_ = 0;
-  std::array<uint16_t, kCapacity> picked_;
+  std::array<uint16_t, kCapacity> selected_;
 };
 
 /// Drops the leading morsels that `offset` skips entirely, without reading them, and reduces `offset` by their rows.
@@ -104,6 +109,24 @@ std::span<const Selection> skip_live_rows(std::span<const Selection> morsels, ui
   return morsels;
 }
 
+/// Returns the passing rows of those morsels that may have some. A lookup has little to do, and doesn't wake the pool.
+std::vector<Selection> search(const Scan& scan, std::span<const Selection> morsels, uint64_t enough) {
+  std::vector<const Selection*> searched;
+  uint64_t rows = 0;
+  for (const Selection& morsel : morsels) {
+    const int64_t to_test = scan.rows_to_test(morsel);
+    if (to_test > 0) searched.push_back(&morsel);
+    rows += to_test;
+  }
+  std::vector<Selection> found(searched.size());
+  scan.context().check_cancelled();
+  parallel_for_rows(scan.context(), rows, searched.size(), [&](size_t i) {
+    SegmentReader reader = scan.reader(*searched[i]);
+    found[i] = scan.passing(*searched[i], reader, enough);
+  });
+  return found;
+}
+
 void cut(Selection& selection, uint32_t skipped, uint32_t taken) {
   selection.count = taken;
   if (selection.selected.empty())
@@ -113,6 +136,39 @@ void cut(Selection& selection, uint32_t skipped, uint32_t taken) {
 }
 
 }  // namespace
+
+void Selection::pick_marked(const RowSelection& block, const uint64_t* bits) {
+  const size_t marked = count_bits(bits, block.count);
+  if (marked == 0) return;
+  selected.resize(count + marked + kListSlack);
+  uint16_t* out = &selected[count];
+  if (block.selected) {
+    for_each_set_bit(bits, block.count, [&](size_t i) { *out++ = block[i] - first; });
+  } else {
+    list_set_bits(bits, block.count, block.first - first, out);
+  }
+  selected.resize(count += marked);
+}
+
+uint64_t count_rows(std::span<const Selection> selections) {
+  return std::transform_reduce(selections.begin(), selections.end(), uint64_t{0}, std::plus(),
+                               std::mem_fn(&Selection::count));
+}
+
+std::vector<Selection> keep_rows(std::span<const Selection> selections, std::span<const uint32_t> numbers) {
+  const uint64_t count = count_rows(selections);
+  std::vector<uint64_t> is_kept(words_for_bits(count));
+  for (uint32_t number : numbers) set_bit(is_kept.data(), number);
+  std::vector<Selection> kept;
+  auto holder = selections.begin(), last_holder = selections.end();
+  size_t start = 0;
+  for_each_set_bit(is_kept.data(), count, [&](size_t number) {
+    while (number >= start + holder->count) start += holder++->count;
+    if (std::exchange(last_holder, holder) != holder) kept.push_back({holder->view, holder->first});
+    kept.back().pick(holder->rows()[number - start]);
+  });
+  return kept;
+}
 
 std::vector<RowPlace> in_table_order(std::vector<RowPlace> places) {
   std::ranges::sort(places);
@@ -141,6 +197,13 @@ std::vector<RowPlace> places_of(const Snapshot& snapshot, std::span<const Select
   return places;
 }
 
+std::vector<Selection> select_ids(const Snapshot& snapshot, std::span<const int64_t> ids) {
+  std::vector<RowPlace> places;
+  for (int64_t id : ids)
+    if (auto place = snapshot.locate(static_cast<RowId>(id))) places.push_back(*place);
+  return select_places(snapshot, in_table_order(std::move(places)));
+}
+
 Scan::Scan(const Snapshot& snapshot, const Filter& filter, ResidualPredicate test, CallContext& context)
     : Scan(snapshot, candidates_for(snapshot, filter), filter, std::move(test), context) {}
 
@@ -148,13 +211,22 @@ Scan::Scan(const Snapshot& snapshot, std::vector<Selection> candidates, const Fi
            CallContext& context)
     : snapshot_(snapshot),
       morsels_(std::move(candidates)),
-      filter_(filter),
+      filter_(filter, &snapshot),
       residual_(std::move(test)),
-      context_(context) {}
+      searched_text_(searched_text(filter)),
+      context_(context) {
+  std::erase_if(morsels_,
+                [&](const Selection& morsel) { return filter_.rows_to_test(*morsel.view, Evidence::zone_maps) == 0; });
+}
+
+int64_t Scan::rows_to_test(const Selection& morsel) const {
+  return std::min<int64_t>(morsel.count, filter_.rows_to_test(*morsel.view, Evidence::caches_too));
+}
 
 void Scan::for_each_passing(const Selection& morsel, SegmentReader& reader,
-                            FunctionRef<bool(const RowSelection&)> visit) const {
-  const SegmentFilter filter = filter_.on(reader);
+                            FunctionRef<bool(const RowSelection&)> visit, uint64_t enough) const {
+  if (enough == 1 && searched_text_ && morsel.selected.empty()) string_first_id_index(reader, *searched_text_);
+  const SegmentFilter filter = filter_.on(reader, morsel.count);
   if (filter.match == ZoneMatch::none) return;
   const RowSelection all = morsel.rows();
   if (filter.match == ZoneMatch::all && !residual_) {
@@ -163,15 +235,20 @@ void Scan::for_each_passing(const Selection& morsel, SegmentReader& reader,
     return;
   }
 
-  SelectionBuffer selected(all.first);
-  for (int64_t done = 0; done < all.count; selected.clear()) {
-    while (done < all.count && selected.count() < kRowsPerVisit) {
+  // Whole blocks are skipped, so that the visits are the same whether or not the filter knows where its rows lie.
+  int64_t done =
+      all.selected ? 0 : std::max<int64_t>(filter.rows.begin - all.first, 0) / kFilterBlockRows * kFilterBlockRows;
+  const int64_t end = all.selected ? all.count : std::min(all.count, filter.rows.end - all.first);
+  int64_t rows_per_visit = std::clamp<uint64_t>(enough, 1, kRowsPerVisit);
+  for (SelectionBuffer selected(all.first); done < end; selected.clear()) {
+    while (done < end && selected.count() < rows_per_visit) {
       const RowSelection block = all.slice(done, std::min(kFilterBlockRows, all.count - done));
       BlockBits bits;
       filter.passes(block, bits);
       selected.add(block, bits.data());
       done += block.count;
     }
+    rows_per_visit = std::min(2 * selected.count(), kRowsPerVisit);
     if (residual_ && selected.count() > 0) selected.keep_passing(residual_, reader);
     if (selected.count() > 0 && !visit(selected.rows())) return;
   }
@@ -179,7 +256,7 @@ void Scan::for_each_passing(const Selection& morsel, SegmentReader& reader,
 
 Selection Scan::passing(const Selection& morsel, SegmentReader& reader, uint64_t enough) const {
   Selection found{morsel.view, morsel.first};
-  for_each_passing(morsel, reader, [&](const RowSelection& rows) {
+  auto append = [&](const RowSelection& rows) {
     const bool goes_on_as_range = found.selected.empty() && !rows.selected && rows.first == found.first + found.count;
     if (!goes_on_as_range) {
       const size_t listed = found.selected.size();
@@ -193,7 +270,8 @@ Selection Scan::passing(const Selection& morsel, SegmentReader& reader, uint64_t
     }
     found.count += rows.count;
     return found.count < enough;
-  });
+  };
+  for_each_passing(morsel, reader, append, enough);
   return found;
 }
 
@@ -201,12 +279,8 @@ std::vector<Selection> find_rows(const Scan& scan, uint64_t offset, uint64_t lim
   const auto morsels = scan.passes_every_live_row() ? skip_live_rows(scan.morsels(), offset) : scan.morsels();
   std::vector<Selection> found;
   for (Rounds round(morsels.size(), limit == kNoLimit ? morsels.size() : 1); round && limit > 0; round.advance()) {
-    auto search = [&, enough = saturating_add(offset, limit)](size_t i) {
-      const Selection& morsel = morsels[round.first() + i];
-      SegmentReader reader = scan.reader(morsel);
-      return scan.passing(morsel, reader, enough);
-    };
-    for (Selection& selection : map_ordered(scan.context(), round.size(), search)) {
+    for (Selection& selection :
+         search(scan, morsels.subspan(round.first(), round.size()), saturating_add(offset, limit))) {
       const uint64_t skipped = std::min<uint64_t>(offset, selection.count);
       const uint64_t taken = std::min(limit, selection.count - skipped);
       offset -= skipped;
@@ -227,15 +301,17 @@ BatchPtr gather(const Snapshot& snapshot, std::span<const Selection> selections,
   std::vector<int64_t> counts;
   for (const Selection& selection : selections) counts.push_back(selection.count);
 
+  const int64_t rows = count_rows(selections);
+  const bool is_short = rows <= kRowsOfShortRead && selections.size() <= kSegmentsOfShortRead;
   auto open = [&](size_t part) {
-    SegmentReader reader(*snapshot.schema, *selections[part].view, context);
+    SegmentReader reader(*snapshot.schema, *selections[part].view, context,
+                         is_short ? ReadPattern::point : ReadPattern::scan);
     std::vector<ChunkRows> values;
     values.reserve(columns.size());
     for (int column : columns) values.push_back(reader.encoded_values(column, selections[part].rows()));
     return values;
   };
-  return make_batch(std::move(schema), std::reduce(counts.begin(), counts.end()),
-                    columns_to_arrow(types, counts, open, context));
+  return make_batch(std::move(schema), rows, columns_to_arrow(types, counts, open, context));
 }
 
 }  // namespace quorvane

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -13,7 +14,6 @@
 #include "base/call_context.h"
 #include "base/function_ref.h"
 #include "data/row_selection.h"
-#include "data/sort_key.h"
 #include "storage/scan/filter.h"
 #include "storage/scan/prepared_filter.h"
 #include "storage/scan/segment_reader.h"
@@ -39,7 +39,15 @@ struct Selection {
     selected.push_back(row - first);
     ++count;
   }
+
+  /// Appends those rows of a block whose bits are set.
+  void pick_marked(const RowSelection& block, const uint64_t* bits);
 };
+
+uint64_t count_rows(std::span<const Selection>);
+
+/// Numbers the selected rows from 0 on, and keeps those with the given numbers, in the order that they had.
+std::vector<Selection> keep_rows(std::span<const Selection>, std::span<const uint32_t> numbers);
 
 /// Sorts places and drops their repeats.
 std::vector<RowPlace> in_table_order(std::vector<RowPlace>);
@@ -49,6 +57,9 @@ std::vector<Selection> select_places(const Snapshot&, std::span<const RowPlace>)
 
 /// Lists the places of all selected rows.
 std::vector<RowPlace> places_of(const Snapshot&, std::span<const Selection>);
+
+/// Returns the live rows that have these ids, each once and in the order of the table.
+std::vector<Selection> select_ids(const Snapshot&, std::span<const int64_t> ids);
 
 /// A filtered pass over a snapshot, cut into morsels that any worker may process.
 class Scan {
@@ -62,15 +73,20 @@ class Scan {
   const Snapshot& snapshot() const { return snapshot_; }
   CallContext& context() const { return context_; }
 
-  /// Returns the rows that are scanned, in the order of the table.
+  /// Returns the rows that are scanned, in the order of the table. Segments that zone maps rule out are not among them.
   std::span<const Selection> morsels() const { return morsels_; }
 
   SegmentReader reader(const Selection& morsel) const { return {*snapshot_.schema, *morsel.view, context_}; }
 
   bool passes_every_live_row() const { return filter_.is_trivial() && !residual_; }
 
-  /// Hands the passing rows of a morsel to `visit`, some thousands at a time, until it returns false.
-  void for_each_passing(const Selection& morsel, SegmentReader&, FunctionRef<bool(const RowSelection&)> visit) const;
+  /// Estimates the work on a morsel as a number of rows, and reads none. Zero means that no row passes.
+  int64_t rows_to_test(const Selection& morsel) const;
+
+  /// Hands the passing rows of a morsel to `visit`, some thousands at a time, until it returns false. With `enough`,
+  /// the first visit comes as soon as so many rows have passed the filter.
+  void for_each_passing(const Selection& morsel, SegmentReader&, FunctionRef<bool(const RowSelection&)> visit,
+                        uint64_t enough = kNoLimit) const;
 
   /// Returns the passing rows of a morsel. It may stop once it has `enough`.
   Selection passing(const Selection& morsel, SegmentReader&, uint64_t enough = kNoLimit) const;
@@ -80,16 +96,13 @@ class Scan {
   std::vector<Selection> morsels_;
   PreparedFilter filter_;
   ResidualPredicate residual_;
+  std::optional<int> searched_text_;  // The column if the filter demands that it equals one text.
   CallContext& context_;
 };
 
 /// Returns the rows that pass in the order of the table, without the first `offset` and those behind the next `limit`.
 /// Under a limit, morsels are searched in rounds of 1, 2, 4, …
 std::vector<Selection> find_rows(const Scan&, uint64_t offset = 0, uint64_t limit = kNoLimit);
-
-/// Returns the `limit` passing rows that come first by the keys, which name columns of the table; among equals the
-/// earlier row wins. They are returned in the order of the table, so a stable sort by the same keys is still to do.
-std::vector<Selection> top_rows(const Scan&, std::span<const SortKey>, uint64_t limit);
 
 /// Returns columns of the selected rows, without dictionaries.
 BatchPtr gather(const Snapshot&, std::span<const Selection>, std::span<const int> columns, CallContext&);

@@ -59,12 +59,16 @@ ArrayPtr with_patches(const ArrayPtr& stored, const RowSelection& rows, const Co
 ChunkPtr SegmentReader::chunk(int column) {
   chunks_.resize(schema_.columns.size() + 1);
   ChunkPtr& chunk = chunks_[column - kIdColumn];
-  if (!chunk) chunk = view_.segment->chunk(column);
+  if (!chunk) chunk = view_.segment->chunk(column, pattern_);
   return chunk;
 }
 
+ArrayPtr SegmentReader::stored_values(int column, const RowSelection& rows) {
+  return chunk(column)->to_arrow(rows, type_of_column(schema_, column), true);
+}
+
 ArrayPtr SegmentReader::values(int column, const RowSelection& rows) {
-  ArrayPtr stored = chunk(column)->to_arrow(rows, type_of_column(schema_, column), true);
+  ArrayPtr stored = stored_values(column, rows);
   const ColumnPatch* cells = column == kIdColumn ? nullptr : view_.column_patch(column);
   return cells ? with_patches(stored, rows, *cells, context_) : stored;
 }

@@ -32,8 +32,9 @@ ArrayPtr with_patches(const ArrayPtr& stored, const RowSelection&, const ColumnP
 /// Opens the chunks of a segment for one thread. While it lives, a compressed group stays decompressed.
 class SegmentReader {
  public:
-  SegmentReader(const TableSchema& schema, const SegmentView& view, CallContext& context)
-      : schema_(schema), view_(view), context_(context) {}
+  SegmentReader(const TableSchema& schema, const SegmentView& view, CallContext& context,
+                ReadPattern pattern = ReadPattern::scan)
+      : schema_(schema), view_(view), context_(context), pattern_(pattern) {}
 
   const SegmentView& view() const { return view_; }
 
@@ -43,13 +44,17 @@ class SegmentReader {
   /// Returns one value for each row. Text may come as a dictionary, which is the same each time.
   ArrayPtr values(int column, const RowSelection&);
 
-  /// Returns the same values for `columns_to_arrow`, still encoded unless some are patched.
+  /// Does the same without the patches.
+  ArrayPtr stored_values(int column, const RowSelection&);
+
+  /// Returns the values for `columns_to_arrow`, still encoded unless some are patched.
   ChunkRows encoded_values(int column, const RowSelection&);
 
  private:
   const TableSchema& schema_;
   const SegmentView& view_;
   CallContext& context_;
+  ReadPattern pattern_;
   std::vector<ChunkPtr> chunks_;  // The chunks opened so far, with `_id` first.
 };
 

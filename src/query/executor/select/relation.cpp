@@ -15,6 +15,7 @@
 #include "query/expressions/logic.h"
 #include "query/operators/collect.h"
 #include "query/operators/sort_rows.h"
+#include "storage/scan/top_rows.h"
 
 namespace quorvane {
 namespace {

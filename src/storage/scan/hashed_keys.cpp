@@ -1,4 +1,4 @@
-#include "storage/index/hashed_keys.h"
+#include "storage/scan/hashed_keys.h"
 
 #include <arrow/array.h>
 
@@ -136,6 +136,10 @@ bool Keys::equal(uint32_t row, const Keys& other, uint32_t other_row) const {
     if (!parts_[i].equal(row, other.parts_[i], other_row)) return false;
   return true;
 }
+
+uint64_t hash_of_key(int64_t number) { return hash_word(word_of_integer(number)); }
+
+uint64_t hash_of_key(std::string_view text) { return hash_word(hash_bytes(text)); }
 
 KeyFilter::KeyFilter(const Keys& keys)
     : row_mask_(static_cast<uint32_t>((uint64_t{1} << std::bit_width(keys.size())) - 1)), starts_(keys.size() / 4 + 2) {

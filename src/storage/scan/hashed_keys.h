@@ -58,6 +58,10 @@ class Keys {
   uint32_t size_;
 };
 
+/// These return the hash that `Keys` gives to a key of one part. Dates and timestamps count as integers.
+uint64_t hash_of_key(int64_t);
+uint64_t hash_of_key(std::string_view);
+
 /// A compact hash table from a key's hash to candidate rows, in about 5 bytes a row. It doesn't store the keys, so a
 /// segment can cache it while its column stays encoded. Rows with a NULL in their key are left out.
 class KeyFilter {
