@@ -88,8 +88,9 @@ BatchPtr scan(ProbeSnapshot& probe, std::vector<std::string> columns, PyObject* 
 
   CallContext context;
   if (streamed)
-    return collect(scan_table(probe.snapshot, spec.columns, spec.filter, {}, ScanBatches::small, context), context,
-                   offset, spec.limit);
+    return collect(
+        scan_table(probe.snapshot, Scan(snapshot, spec.filter, {}, context), spec.columns, ScanBatches::small), context,
+        offset, spec.limit);
   if (!top_by.empty()) {
     const auto top = top_rows(Scan(snapshot, spec.filter, {}, context), keys_of(top_by, *snapshot.schema), spec.limit);
     return gather(snapshot, top, spec.columns, context);

@@ -23,7 +23,9 @@ LAYERS = [
     "query/expressions",
     "query/operators",
     "query/session",
-    "query",
+    "query/binder",
+    "query/planner",
+    "query/executor",
     "python",
 ]
 

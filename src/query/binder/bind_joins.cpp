@@ -2,8 +2,8 @@
 
 #include "query/ast/walk.h"
 #include "query/binder/binder.h"
+#include "query/binder/source_map.h"
 #include "query/expressions/logic.h"
-#include "query/planner/predicate_pushdown.h"
 
 namespace quorvane {
 namespace {
@@ -61,12 +61,17 @@ void SelectBinder::bind_join(const sql::JoinClause& clause) {
   join.keeps_left_order = clause.join_type == sql::JoinType::Cross;
   if (clause.join_type == sql::JoinType::Cross) return;
 
-  place_on(bind_on(*clause.on), *select_, slots());
+  join.on = bind_on(*clause.on);
+  auto has_key = [&] {
+    const SourceMap sources(select_->sources, slots());
+    auto is_key = [&](const BoundPtr& test) { return !!sources.key_operands(*test, select_->sources.size() - 1); };
+    return std::ranges::any_of(join.on, is_key);
+  };
   if (join.kind == JoinKind::semi || join.kind == JoinKind::anti) {
-    if (join.left_keys.empty()) throw Error{ErrorKind::unsupported, "No equijoin condition found in JOIN ON clause"};
+    if (!has_key()) throw Error{ErrorKind::unsupported, "No equijoin condition found in JOIN ON clause"};
     return columns_.remove_last();
   }
-  if (join.left_keys.empty() && join.kind != JoinKind::inner && join.kind != JoinKind::left)
+  if (join.kind != JoinKind::inner && join.kind != JoinKind::left && !has_key())
     throw Error{ErrorKind::unsupported, "Non-equality joins currently support INNER JOIN and LEFT JOIN"};
   show_key(*clause.on, join.kind);
 }

@@ -167,6 +167,11 @@ std::shared_ptr<BoundSelect> bind_recursion(const sql::Cte& cte, const BindConte
 
 }  // namespace
 
+bool is_query(const sql::SqlStatement& statement) {
+  if (auto* cte = statement.as<sql::Cte>()) return is_query(*cte->body) && is_query(*cte->main);
+  return statement.is<sql::SelectStatement>() || statement.is<sql::UnionStatement>();
+}
+
 std::shared_ptr<BoundSelect> bind_query(const sql::SqlStatement& statement, const BindContext& bind_context,
                                         ColumnsBy columns_by) {
   if (auto* select = statement.as<sql::SelectStatement>()) return bind_select(*select, bind_context, columns_by);

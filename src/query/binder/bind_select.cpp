@@ -7,7 +7,6 @@
 #include "query/ast/walk.h"
 #include "query/binder/binder.h"
 #include "query/expressions/logic.h"
-#include "query/planner/predicate_pushdown.h"
 
 namespace quorvane {
 namespace {
@@ -93,18 +92,13 @@ void SelectBinder::bind_combined(BoundSource source, const std::vector<OutputCol
   select_->limit = statement.limit.value_or(kNoLimit);
 }
 
-std::shared_ptr<BoundSelect> SelectBinder::finish() {
-  place_where(std::move(where_), *select_, slots());
-  return std::move(select_);
-}
-
 void SelectBinder::bind_where(const sql::ExprPtr& where) {
   if (!where) return;
   ExprBindHooks over_sources = hooks_for(Clause::rows);
   over_sources.over_stored_table = std::ranges::any_of(
       select_->sources, [](const BoundSource& source) { return std::holds_alternative<StoredTable>(source.rows); });
   const size_t earlier_uses = outer_uses_.size();
-  where_ = conjuncts(bind_condition(*where, {}, over_sources, context()));
+  select_->where = conjuncts(bind_condition(*where, {}, over_sources, context()));
   outer_uses_in_where_ = outer_uses_.size() - earlier_uses;
   select_->looked_up_id = looked_up_id(*where);
 }

@@ -20,8 +20,9 @@ bool only_selects_and_filters(const BoundQuery& query) {
   auto is_plain = [](const BoundPtr& expr) { return !expr || !(expr->is_volatile() || expr->needs_all_rows()); };
   for (Slot slot = 0; slot < query.slots.size(); ++slot)
     if (query.slots[slot].subquery || !is_plain(query.slots[slot].expression)) return false;
-  return select.sources.size() == 1 && std::holds_alternative<StoredTable>(source.rows) && source.after.empty() &&
-         select.subqueries.empty() && select.keeps_every_row_in_order() && !select.grouping && select.order.empty();
+  return select.sources.size() == 1 && std::holds_alternative<StoredTable>(source.rows) &&
+         std::ranges::all_of(select.where, is_plain) && select.subqueries.empty() &&
+         select.keeps_every_row_in_order() && !select.grouping && select.order.empty();
 }
 
 }  // namespace

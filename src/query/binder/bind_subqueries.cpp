@@ -99,14 +99,14 @@ std::optional<CorrelatedSubquery::Keyed> SelectBinder::cut_correlation() {
   if (outer_uses_in_where_ != outer_uses_.size() || !can_run_for_all_keys(*select_)) return std::nullopt;
   for (Slot slot = select_->first_slot; slot < slots().size(); ++slot)
     if (slots()[slot].expression && slots()[slot].expression->needs_all_rows()) return std::nullopt;
-  if (std::ranges::any_of(where_, &BoundExpr::needs_all_rows)) return std::nullopt;
+  if (std::ranges::any_of(select_->where, &BoundExpr::needs_all_rows)) return std::nullopt;
 
   auto is_outer = [&](Slot slot) { return std::ranges::count(outer_uses_, slot, &OuterUse::value) > 0; };
   auto names_outer = [&](const BoundPtr& expr) {
     return std::ranges::any_of(slots().reach(columns_read(*expr), is_outer), is_outer);
   };
-  auto equality = std::ranges::find_if(where_, names_outer);
-  if (std::ranges::count_if(where_, names_outer) != 1 || !is_equality(**equality)) return std::nullopt;
+  auto equality = std::ranges::find_if(select_->where, names_outer);
+  if (std::ranges::count_if(select_->where, names_outer) != 1 || !is_equality(**equality)) return std::nullopt;
   BoundPtr inner = (*equality)->operands()[0];
   BoundPtr outer = (*equality)->operands()[1];
   if (names_outer(inner)) std::swap(inner, outer);
@@ -115,7 +115,7 @@ std::optional<CorrelatedSubquery::Keyed> SelectBinder::cut_correlation() {
   if (!sides_apart || (*equality)->is_volatile() || (select_->grouping && inner->kind() == Kind::floating))
     return std::nullopt;
 
-  where_.erase(equality);
+  select_->where.erase(equality);
   select_->order.clear();
   select_->statement = nullptr;
   select_->looked_up_id.reset();

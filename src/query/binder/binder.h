@@ -10,9 +10,9 @@
 #include <string>
 #include <vector>
 
+#include "query/binder/query_kinds.h"
 #include "query/binder/source_columns.h"
 #include "query/binder/statement_memo.h"
-#include "query/executor/select/query.h"
 #include "query/expressions/bind.h"
 
 namespace quorvane {
@@ -54,8 +54,7 @@ class SelectBinder {
   /// limit.
   void bind_combined(BoundSource, const std::vector<OutputColumn>& names, const sql::UnionStatement&);
 
-  /// Places the conditions of WHERE and hands over the result.
-  std::shared_ptr<BoundSelect> finish();
+  std::shared_ptr<BoundSelect> finish() { return std::move(select_); }
 
  private:
   /// The clause that contains an expression, which decides what its names and calls may mean.
@@ -167,7 +166,6 @@ class SelectBinder {
   BindContext bind_context_;
   std::shared_ptr<BoundSelect> select_;
   SourceColumns columns_;
-  Conditions where_;
   ColumnsBy columns_by_ = ColumnsBy::name;
   bool has_windows_ = false;
   std::vector<Item> items_;

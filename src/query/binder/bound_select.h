@@ -1,5 +1,5 @@
-// A query after binding: every name is a slot, every type is known, and every condition stands at the earliest step
-// that can test it. A bound query runs once; a query that must run again with other values is bound again.
+// A query after binding: every name is a slot and every type is known. Conditions stand where they were written;
+// the planner places them. A bound query runs once; a query that must run again with other values is bound again.
 #pragma once
 
 #include <functional>
@@ -91,7 +91,8 @@ struct BoundJoin {
   Slots right_keys = {};
   Conditions on_pairs = {};
   bool keeps_left_order = false;  // The join was written as a cross join.
-  Slots row_numbers = {};         // One for each side if `on_pairs` can't be tested while the join runs.
+  Conditions on = {};
+  Slots row_numbers = {};  // One for each side if `on_pairs` can't be tested while the join runs.
 };
 
 struct BoundSource {
@@ -146,6 +147,7 @@ struct BoundSelect {
   Slot first_slot = 0;  // Lower slots belong to the outer queries.
   std::vector<UncorrelatedSubquery> subqueries;
   std::vector<BoundSource> sources;
+  Conditions where;
   std::optional<Grouping> grouping;
   std::vector<BoundWindow> windows;
   Conditions after_windows;

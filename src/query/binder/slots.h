@@ -4,6 +4,7 @@
 // A slot knows its inputs, so nothing is read, carried or computed that the result doesn't depend on.
 #pragma once
 
+#include <deque>
 #include <memory>
 #include <string>
 #include <vector>
@@ -45,7 +46,7 @@ class SlotTable {
   Slots reach(Slots, FunctionRef<bool(Slot)> is_available) const;
 
  private:
-  std::vector<SlotDefinition> definitions_;
+  std::deque<SlotDefinition> definitions_;  // Plans add slots while streams refer to earlier ones.
 };
 
 /// Returns the slots of both lists, ascending and each once.

@@ -6,9 +6,8 @@
 
 namespace quorvane {
 
-Stream scan_table(SnapshotPtr snapshot, std::vector<int> columns, const Filter& filter, ResidualPredicate test,
-                  ScanBatches batches, CallContext& context) {
-  auto scan = std::make_shared<const Scan>(*snapshot, filter, std::move(test), context);
+Stream scan_table(SnapshotPtr snapshot, Scan started, std::vector<int> columns, ScanBatches batches) {
+  auto scan = std::make_shared<const Scan>(std::move(started));
   ArrowSchemaPtr schema = schema_of_columns(*snapshot->schema, columns);
   // The snapshot is captured because the scan only borrows it.
   auto produce = [snapshot, scan, schema, batches, columns = std::move(columns)](size_t number, Emit emit) {

@@ -14,7 +14,7 @@ enum class ScanBatches {
 };
 
 /// Returns columns of the rows that pass, with one morsel for each of the scan's. Text may come as a dictionary, which
-/// is the same throughout a morsel. The context must outlive the stream.
-Stream scan_table(SnapshotPtr, std::vector<int> columns, const Filter&, ResidualPredicate, ScanBatches, CallContext&);
+/// is the same throughout a morsel. The stream keeps the scan's snapshot alive; its context must outlive the stream.
+Stream scan_table(SnapshotPtr, Scan, std::vector<int> columns, ScanBatches);
 
 }  // namespace quorvane

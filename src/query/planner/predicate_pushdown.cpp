@@ -27,7 +27,7 @@ struct SourceSpan {
 
 class Placer {
  public:
-  Placer(BoundSelect& select, SlotTable& slots) : sources_(select.sources), slots_(slots) {}
+  Placer(std::vector<BoundSource>& sources, SlotTable& slots) : sources_(sources), slots_(slots) {}
 
   /// Places a condition that every row must meet once all sources so far are joined.
   void add_filter(BoundPtr condition) {
@@ -108,13 +108,20 @@ class Placer {
 
 }  // namespace
 
-void place_on(Conditions conditions, BoundSelect& select, SlotTable& slots) {
-  if (select.sources.back().join.kind == JoinKind::inner) return place_where(std::move(conditions), select, slots);
-  for (BoundPtr& condition : conditions) Placer(select, slots).add_match_condition(std::move(condition));
-}
-
-void place_where(Conditions conditions, BoundSelect& select, SlotTable& slots) {
-  for (BoundPtr& condition : conditions) Placer(select, slots).add_filter(std::move(condition));
+std::vector<BoundSource> place_conditions(const BoundSelect& select, SlotTable& slots) {
+  std::vector<BoundSource> sources;
+  Placer placer(sources, slots);
+  for (const BoundSource& source : select.sources) {
+    sources.push_back(source);
+    for (const BoundPtr& condition : source.join.on) {
+      if (source.join.kind == JoinKind::inner)
+        placer.add_filter(condition);
+      else
+        placer.add_match_condition(condition);
+    }
+  }
+  for (const BoundPtr& condition : select.where) placer.add_filter(condition);
+  return sources;
 }
 
 }  // namespace quorvane

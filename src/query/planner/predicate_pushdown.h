@@ -6,10 +6,7 @@
 
 namespace quorvane {
 
-/// Places the ON of the source that was joined last.
-void place_on(Conditions, BoundSelect&, SlotTable&);
-
-/// Places conditions that all rows of the sources so far must meet.
-void place_where(Conditions, BoundSelect&, SlotTable&);
+/// Returns the sources of the SELECT, each with the conditions that are tested at its step.
+std::vector<BoundSource> place_conditions(const BoundSelect&, SlotTable&);
 
 }  // namespace quorvane

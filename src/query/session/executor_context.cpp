@@ -89,6 +89,11 @@ bool ExecutorContext::validate_snapshots() {
   return false;
 }
 
+void ExecutorContext::note_index_route_fallback() {
+  if (stage.is_recorded)
+    stage.plan_note = "plan chose index access; index route unavailable at execution; fell back to scan";
+}
+
 void ExecutorContext::record_execution_stage(std::string_view name) {
   if (stage.is_recorded && stage.text.empty()) stage.text = name;
 }

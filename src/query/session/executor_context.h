@@ -23,9 +23,14 @@ struct Cte;
 
 /// The name of the code path that answered a statement, perhaps with details behind it. EXPLAIN ANALYZE shows it.
 struct ExecutionStage {
-  bool is_recorded = false;  // The caller switches recording on.
-  std::string text = {};     // Empty until a path has answered.
+  bool is_recorded = false;         // The caller switches recording on.
+  std::string text = {};            // Empty until a path has answered.
+  std::string_view plan_note = {};  // Says why the statement did not run as planned, if it didn't.
 };
+
+/// Plans evaluate expressions early, on rows that the query as written may never evaluate them on. If a query fails
+/// after that, it runs again without such moves, so that it raises only the errors that its text asks for.
+enum class Speculation { allowed, used, forbidden };
 
 class ExecutorContext : public CallContext {
  public:
@@ -39,6 +44,7 @@ class ExecutorContext : public CallContext {
   /// If false, every query takes the generic pipeline.
   bool use_fast_paths = true;
   ExecutionStage stage;
+  Speculation speculation = Speculation::allowed;
   /// The WITH queries around the statement that is running, the outermost first.
   std::vector<const sql::Cte*> with;
 
@@ -59,6 +65,8 @@ class ExecutorContext : public CallContext {
 
   /// Records the name unless the statement has recorded one already.
   void record_execution_stage(std::string_view name);
+  /// Notes that the plan chose an index, and that the query scans the table after all.
+  void note_index_route_fallback();
 
  private:
   struct TableSnapshot;

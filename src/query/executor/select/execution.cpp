@@ -31,7 +31,7 @@ Computation::Values evaluating(Slots slots, const SlotTable& table, CallContext&
 
 }  // namespace
 
-BatchPtr run_bound_query(const BoundQuery& query, const Slots& slots, ExecutorContext& context, ArrowSchemaPtr schema) {
+BatchPtr run_bound_query(BoundQuery& query, const Slots& slots, ExecutorContext& context, ArrowSchemaPtr schema) {
   Execution execution(query.slots, context);
   Relation rows = execution.open(*query.select, slots);
   execution.project(rows, slots);

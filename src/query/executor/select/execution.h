@@ -10,10 +10,10 @@
 namespace quorvane {
 
 /// Runs a query and returns these slots, under the fields of the schema if one is given.
-BatchPtr run_bound_query(const BoundQuery&, const Slots&, ExecutorContext&, ArrowSchemaPtr = nullptr);
+BatchPtr run_bound_query(BoundQuery&, const Slots&, ExecutorContext&, ArrowSchemaPtr = nullptr);
 
 /// Runs a subquery and returns the values of its first column or, for EXISTS, whether it has rows.
-ArrayPtr run_subquery(const BoundSelect&, SubqueryUse, const SlotTable&, ExecutorContext&);
+ArrayPtr run_subquery(const BoundSelect&, SubqueryUse, SlotTable&, ExecutorContext&);
 
 /// The slots that are read after each step of a SELECT. Followed through aggregates and windows, they determine all
 /// that the earlier steps must provide.
@@ -26,7 +26,7 @@ struct SlotsRead {
 /// One execution of a query. It must outlive the relations that it returns.
 class Execution {
  public:
-  Execution(const SlotTable& slots, ExecutorContext& context) : context_(context), run_{slots, context} {}
+  Execution(SlotTable& slots, ExecutorContext& context) : context_(context), run_{slots, context} {}
 
   ExecutorContext& context() const { return context_; }
   RunState& run_state() { return run_; }

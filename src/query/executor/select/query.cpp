@@ -20,7 +20,7 @@ class PreparedSelect {
   }
 
   ArrowSchemaPtr schema() const { return output_schema(*query_.select, query_.slots); }
-  BatchPtr run() const { return run_bound_query(query_, query_.select->output_slots(), context_, schema()); }
+  BatchPtr run() { return run_bound_query(query_, query_.select->output_slots(), context_, schema()); }
 
  private:
   ExecutorContext& context_;
@@ -43,11 +43,6 @@ BatchPtr run(ExecutorContext& context, FunctionRef<void(SelectBinder&)> bind) {
 }
 
 }  // namespace
-
-bool is_query(const sql::SqlStatement& statement) {
-  if (auto* cte = statement.as<sql::Cte>()) return is_query(*cte->body) && is_query(*cte->main);
-  return statement.is<sql::SelectStatement>() || statement.is<sql::UnionStatement>();
-}
 
 BatchPtr run_query(const sql::SqlStatement& statement, ExecutorContext& context, ColumnsBy columns_by) {
   try {

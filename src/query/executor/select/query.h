@@ -6,17 +6,10 @@
 
 #include "base/arrow.h"
 #include "query/ast/statement.h"
+#include "query/binder/query_kinds.h"
 #include "query/session/executor_context.h"
 
 namespace quorvane {
-
-/// How the columns of a result are identified. By position, every item gets a column: a column that is listed
-/// twice, and a plain item beside aggregates without groups. A lone star then leaves out `_id` as all other stars do.
-/// Rows that are stored by name keep a plain item beside aggregates too, and are otherwise as by name.
-enum class ColumnsBy { name, stored_name, position };
-
-/// Tells whether the statement is a query, with nothing but queries in its WITH.
-bool is_query(const sql::SqlStatement&);
 
 /// Returns the rows, never with dictionaries. Refuses a statement that is no query before anything runs.
 BatchPtr run_query(const sql::SqlStatement&, ExecutorContext&, ColumnsBy = ColumnsBy::name);

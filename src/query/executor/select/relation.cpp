@@ -71,6 +71,12 @@ ArrayPtr SlotScope::values(int slot, const RowSelection& rows) const {
   return rows.count == array->length() ? array : take_rows(*array, rows);
 }
 
+Scan TableScan::start(CallContext& context) const {
+  ResidualPredicate residual = residual_predicate(rest, id_slot, context);
+  if (candidates) return Scan(*snapshot, *candidates, filter, std::move(residual), context);
+  return Scan(*snapshot, filter, std::move(residual), context);
+}
+
 Relation::Relation(RunState& run, Slots slots, SnapshotPtr snapshot)
     : run_(&run), slots_(std::move(slots)), rows_(TableScan{std::move(snapshot), slots_.front(), slots_}) {
   for (int& column : std::get<TableScan>(rows_).columns) column = column_of_slot(column, slots_.front());
@@ -106,7 +112,7 @@ std::vector<int> Relation::positions(const Slots& slots) const {
 
 bool Relation::is_large_table() const {
   auto* scan = std::get_if<TableScan>(&rows_);
-  return scan && scan->filter.passes_every_row() && scan->rest.empty() && scan->snapshot->live_rows > kMorselRows;
+  return scan && scan->passes_every_row() && scan->snapshot->live_rows > kMorselRows;
 }
 
 void Relation::keep(Slots kept) {
@@ -203,7 +209,7 @@ void Relation::sort(std::vector<SortKey> keys, uint64_t offset, uint64_t limit) 
   if (auto* table = std::get_if<TableScan>(&rows_); table && end < table->snapshot->live_rows) {
     std::vector<SortKey> by_column = keys;
     for (SortKey& key : by_column) key.column = table->columns[key.column];
-    Scan scan(*table->snapshot, table->filter, residual_predicate(table->rest, table->id_slot, context), context);
+    const Scan scan = table->start(context);
     hold(gather(*table->snapshot, top_rows(scan, by_column, end), table->columns, context));
   }
   const bool keeps_many = end > kMorselRows;
@@ -225,8 +231,7 @@ void Relation::slice(uint64_t offset, uint64_t limit) {
 Stream Relation::take_stream() {
   if (depth_ > kDeepestStream) columns();
   if (auto* scan = std::get_if<TableScan>(&rows_))
-    return scan_table(scan->snapshot, scan->columns, scan->filter,
-                      residual_predicate(scan->rest, scan->id_slot, run_->context), run_->batches, run_->context);
+    return scan_table(scan->snapshot, scan->start(run_->context), scan->columns, run_->batches);
   if (auto* held = std::get_if<Columns>(&rows_))
     return stream_of(make_batch(schema(slots_), held->rows, std::move(held->arrays)));
   return std::move(std::get<Stream>(rows_));
@@ -263,7 +268,7 @@ Relation::Columns& Relation::columns() {
 void Relation::read(uint64_t offset, uint64_t limit) {
   CallContext& context = run_->context;
   if (auto* table = std::get_if<TableScan>(&rows_)) {
-    Scan scan(*table->snapshot, table->filter, residual_predicate(table->rest, table->id_slot, context), context);
+    const Scan scan = table->start(context);
     return hold(gather(*table->snapshot, find_rows(scan, offset, limit), table->columns, context));
   }
   depth_ = 0;

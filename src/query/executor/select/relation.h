@@ -40,10 +40,26 @@ struct Computation {
 
 /// The state that all relations of one query share.
 struct RunState {
-  const SlotTable& slots;
+  SlotTable& slots;
   CallContext& context;
   MemoryCharge charge{context.memory};       // Charged for groups and for the output of joins.
   ScanBatches batches = ScanBatches::small;  // Changes once a grouping step consumes the rows.
+};
+
+/// A scan of a stored table that has not started yet.
+struct TableScan {
+  SnapshotPtr snapshot;
+  Slot id_slot;
+  std::vector<int> columns;  // The table's column for each slot of the relation.
+  Filter filter = {};
+  Conditions rest = {};
+  /// If set, the scan looks only at these live rows, which an index or an earlier pass has found.
+  std::optional<std::vector<Selection>> candidates = std::nullopt;
+
+  bool passes_every_row() const { return filter.passes_every_row() && rest.empty() && !candidates; }
+
+  /// Returns the scan, with the candidates and all conditions. It borrows the snapshot.
+  Scan start(CallContext&) const;
 };
 
 class Relation {
@@ -59,6 +75,9 @@ class Relation {
   bool has_all(const Slots&) const;
   int position(Slot) const;
   std::vector<int> positions(const Slots&) const;
+
+  /// Returns the scan if the rows are still in that form, else null.
+  TableScan* table_scan() { return std::get_if<TableScan>(&rows_); }
 
   /// Tells whether the rows are all those of a stored table, and more than fit into one segment.
   bool is_large_table() const;
@@ -93,14 +112,6 @@ class Relation {
   BatchPtr batch(ArrowSchemaPtr = nullptr);
 
  private:
-  struct TableScan {
-    SnapshotPtr snapshot;
-    Slot id_slot;
-    std::vector<int> columns;  // The table's column for each slot.
-    Filter filter = {};
-    Conditions rest = {};
-  };
-
   struct Columns {
     std::vector<ArrayPtr> arrays;
     int64_t rows;

@@ -10,6 +10,7 @@
 #include "query/expressions/logic.h"
 #include "query/operators/explode.h"
 #include "query/operators/key_index.h"
+#include "query/planner/predicate_pushdown.h"
 
 namespace quorvane {
 namespace {
@@ -50,7 +51,7 @@ void number_rows(Relation& rows, Slot slot) {
 }  // namespace
 
 Relation Execution::join_sources(const BoundSelect& select, const Slots& later) {
-  const std::vector<BoundSource>& sources = select.sources;
+  const std::vector<BoundSource> sources = place_conditions(select, run_.slots);
   const std::vector<Slots> read_after = slots_read_after(sources, later);
   Relation rows = open_source(sources.front(), read_after.front());
   filter(rows, sources.front().after, read_after.front());

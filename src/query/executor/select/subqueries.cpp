@@ -166,7 +166,7 @@ class SubqueryRunner {
 
 }  // namespace
 
-ArrayPtr run_subquery(const BoundSelect& select, SubqueryUse use, const SlotTable& slots, ExecutorContext& context) {
+ArrayPtr run_subquery(const BoundSelect& select, SubqueryUse use, SlotTable& slots, ExecutorContext& context) {
   const Slot first = select.output.front().slot;
   const Slots wanted = use == SubqueryUse::exists ? Slots{} : Slots{first};
   Execution execution(slots, context);
