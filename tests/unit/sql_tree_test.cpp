@@ -29,12 +29,12 @@ TEST_CASE("each entry reads its own piece of the grammar and nothing more") {
 }
 
 TEST_CASE("a parameter stands wherever a literal may, and is never text of the statement") {
-  const std::vector<Value> given = {Value::string("x' OR 1 --"),
-                                    Value::integer(ValueKind::int32, 3),
-                                    Value(),
-                                    Value::float32(0.5),
-                                    Value::int64(-1),
-                                    Value::date(7)};
+  const std::vector<Parameter> given = {{Value::string("x' OR 1 --")},
+                                        {Value::integer(ValueKind::int32, 3)},
+                                        {Value()},
+                                        {Value::float32(0.5)},
+                                        {Value::int64(-1)},
+                                        {Value::date(7)}};
   CHECK((
       parse_sql("SELECT $2, SUM($4) WHERE a LIKE $1 AND b IN ($3, $1) AND c = [$4] LIMIT $2", given) ==
       parse_sql("SELECT 3, SUM(0.5) WHERE a LIKE 'x'' OR 1 --' AND b IN (NULL, 'x'' OR 1 --') AND c = [0.5] LIMIT 3")));

@@ -93,6 +93,7 @@ struct Column {
 /// Holds NULL, a Bool, an Int64, a Float64 or a String; -5 is a UnaryOp. A parameter may bring any value.
 struct Literal {
   Value value;
+  std::optional<std::string> spelling = {};  // See `Parameter::text`. It is neither stored nor compared.
   SQL_WRAPS(Literal, value)
 };
 
@@ -133,10 +134,14 @@ struct Regexp {
   SQL_FIELDS(Regexp, column, pattern, negated)
 };
 
+/// The values of a list that have a spelling, as a Literal may: their positions, ascending, and their texts.
+using Spellings = std::vector<std::pair<size_t, std::string>>;
+
 struct In {
   Name column;
   std::vector<Value> values;  // May be empty.
   bool negated = false;
+  Spellings spellings = {};
   SQL_FIELDS(In, column, values, negated)
 };
 

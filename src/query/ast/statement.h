@@ -13,6 +13,7 @@ struct ValueRows {
   std::vector<Value> cells;        // NULL where DEFAULT stands.
   std::vector<uint32_t> row_ends;  // For each row, the index in `cells` just past its last cell.
   std::vector<uint32_t> defaults;  // The indexes in `cells` where DEFAULT stands, ascending.
+  Spellings spellings = {};
 
   size_t size() const { return row_ends.size(); }
   std::span<const Value> row(size_t row) const;

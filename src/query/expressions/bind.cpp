@@ -14,6 +14,7 @@
 #include "query/expressions/membership.h"
 #include "query/expressions/pattern.h"
 #include "query/expressions/predicate.h"
+#include "query/expressions/spelled_constant.h"
 #include "query/expressions/variables.h"
 
 namespace quorvane {
@@ -171,7 +172,14 @@ class Binder {
   }
 
   [[gnu::noinline]] BoundPtr condition_of(const sql::In& node, bool negated) const {
-    return make_in_list(tested(node.column), node.values, node.negated != negated, name_in_messages(node.column));
+    BoundPtr operand = tested(node.column);
+    std::vector<Value> spelled;
+    if (operand->kind() == Kind::text && !node.spellings.empty()) {
+      spelled = node.values;
+      for (const auto& [position, text] : node.spellings) spelled[position] = Value::string(text);
+    }
+    return make_in_list(std::move(operand), spelled.empty() ? node.values : spelled, node.negated != negated,
+                        name_in_messages(node.column));
   }
 
   [[gnu::noinline]] BoundPtr condition_of(const sql::Between& node, bool negated) const {
@@ -234,7 +242,11 @@ class Binder {
   }
 
   [[gnu::noinline]] BoundPtr value_of(const sql::UnaryOp& node) const { return make_negation(value(*node.expr)); }
-  BoundPtr value_of(const sql::Literal& node) const { return make_constant(node.value); }
+
+  [[gnu::noinline]] BoundPtr value_of(const sql::Literal& node) const {
+    return node.spelling ? make_spelled_constant(node.value, *node.spelling) : make_constant(node.value);
+  }
+
   BoundPtr value_of(const sql::Paren& node) const { return value(*node.expr); }
 
   std::span<const ScopeColumn> columns_;

@@ -8,6 +8,7 @@
 #include "base/numbers.h"
 #include "data/text.h"
 #include "query/expressions/row_kernel.h"
+#include "query/expressions/spelled_constant.h"
 
 namespace quorvane {
 namespace {
@@ -195,6 +196,7 @@ ArrayPtr convert(const ArrayPtr& array, const TypePtr& type) {
 
 BoundPtr convert(BoundPtr operand, const TypePtr& type) {
   if (operand->kind() == Kind::null) return make_null(type);
+  if (is_text(*type)) operand = as_spelled(std::move(operand));
   if (is_same_type(*operand->type(), *type)) return operand;
   Kernel kernel = conversion(*operand->type(), *type);
   return make_call(type, {std::move(operand)}, std::move(kernel));
@@ -207,6 +209,7 @@ ArrayPtr convert_exactly(const ArrayPtr& array, const TypePtr& type) {
 
 BoundPtr make_cast(BoundPtr operand, DataType declared) {
   const CastTarget& target = cast_target(declared);
+  if (is_text(*target.type)) operand = as_spelled(std::move(operand));
   Kind source = operand->kind();
   if (source == Kind::text) return target.from_text ? make_call(target.type, {operand}, target.from_text) : operand;
   if (source != Kind::null && source != Kind::integer && !std::ranges::count(target.other_sources, source))
@@ -215,6 +218,7 @@ BoundPtr make_cast(BoundPtr operand, DataType declared) {
 }
 
 BoundPtr try_convert_to_text(BoundPtr operand) {
+  operand = as_spelled(std::move(operand));
   Kind kind = operand->kind();
   return kind == Kind::text || kind == Kind::null || is_temporal(kind) ? convert(std::move(operand), arrow::utf8())
                                                                        : nullptr;

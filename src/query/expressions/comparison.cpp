@@ -13,6 +13,7 @@
 #include "query/expressions/logic.h"
 #include "query/expressions/predicate.h"
 #include "query/expressions/row_kernel.h"
+#include "query/expressions/spelled_constant.h"
 #include "storage/scan/jit_filter.h"
 
 namespace quorvane {
@@ -143,6 +144,7 @@ class Comparison final : public Predicate {
 /// Converts an untyped NULL or a text constant to the type of the side that it is compared with.
 BoundPtr coerce_for_comparison(const BoundExpr& other, BoundPtr side, std::string_view column) {
   if (side->kind() == Kind::null) return make_null(other.type());
+  if (other.kind() == Kind::text) return as_spelled(std::move(side));
   ArrayPtr constant = side->constant();
   if (!constant || side->kind() != Kind::text || !(is_number(other.kind()) || is_temporal(other.kind()))) return side;
   if (constant->IsNull(0)) return make_null(other.type());

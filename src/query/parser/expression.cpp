@@ -128,7 +128,10 @@ ExprPtr parse_named_operand(Parser& parser) {
 ExprPtr parse_keyword_call(Parser& parser) { return parse_function_call(parser, ascii_lower(parser.take_name())); }
 
 ExprPtr parse_simple_operand(Parser& parser) {
-  if (parser.at_literal()) return make_expr(Literal{parser.take_value()});
+  if (parser.at_literal()) {
+    std::optional<std::string> spelling = parser.parameter_text();
+    return make_expr(Literal{parser.take_value(), std::move(spelling)});
+  }
   if (parser.at(TokenKind::Variable)) return make_expr(Variable{parser.take_name()});
   parser.fail("Unexpected token in expression: " + parser.token_text());
 }
@@ -180,18 +183,24 @@ ExprPtr parse_regexp(Parser& parser, const ExprPtr& left, bool negated) {
   return negated ? make_expr(UnaryOp{UnaryOperator::Not, std::move(call)}) : call;
 }
 
-std::vector<Value> parse_literals(Parser& parser) {
-  std::vector<Value> values;
+In parse_in_list(Parser& parser) {
+  In in;
   while (parser.at_literal()) {
-    values.push_back(parser.take_value());
+    if (auto spelling = parser.parameter_text()) in.spellings.emplace_back(in.values.size(), std::move(*spelling));
+    in.values.push_back(parser.take_value());
     if (!parser.accept(TokenKind::Comma)) break;
   }
-  return values;
+  return in;
 }
 
 ExprPtr parse_in(Parser& parser, const ExprPtr& left, bool negated) {
   const Name& column = tested_column(parser, left, "IN");
-  if (!parser.at(TokenKind::Select, 1)) return make_expr(In{column, parser.in_parentheses(parse_literals), negated});
+  if (!parser.at(TokenKind::Select, 1)) {
+    In in = parser.in_parentheses(parse_in_list);
+    in.column = column;
+    in.negated = negated;
+    return make_expr(std::move(in));
+  }
   const Parser::Level level(parser);
   return make_expr(InSubquery{column, parser.in_parentheses(parse_select), negated});
 }

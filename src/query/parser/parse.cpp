@@ -17,14 +17,14 @@ void expect_end(Parser& parser) {
 
 }  // namespace
 
-std::vector<SqlStatement> parse_sql_statements(std::string_view text, std::span<const Value> parameters) {
+std::vector<SqlStatement> parse_sql_statements(std::string_view text, std::span<const Parameter> parameters) {
   Parser parser(text, parameters);
   std::vector<SqlStatement> statements;
   while (has_more(parser)) statements.push_back(parse_statement(parser));
   return statements;
 }
 
-SqlStatement parse_sql(std::string_view text, std::span<const Value> parameters) {
+SqlStatement parse_sql(std::string_view text, std::span<const Parameter> parameters) {
   Parser parser(text, parameters);
   SqlStatement statement = parse_statement(parser);
   expect_end(parser);

@@ -10,16 +10,17 @@
 #include <vector>
 
 #include "query/ast/statement.h"
+#include "query/parser/parameter.h"
 
 namespace quorvane::sql {
 
 inline constexpr int kMaxNesting = 500;
 
 /// Reads any number of statements; semicolons between them are optional.
-std::vector<SqlStatement> parse_sql_statements(std::string_view, std::span<const Value> parameters = {});
+std::vector<SqlStatement> parse_sql_statements(std::string_view, std::span<const Parameter> parameters = {});
 
 /// Reads exactly one statement.
-SqlStatement parse_sql(std::string_view, std::span<const Value> parameters = {});
+SqlStatement parse_sql(std::string_view, std::span<const Parameter> parameters = {});
 
 /// Reads what may follow SELECT * FROM t WHERE, up to OFFSET: no UNION, no second statement. The
 /// result selects * and has no `from`; the caller fills that in.

@@ -13,7 +13,7 @@ constexpr uint64_t kRepeatsOfText = 16;
 
 }  // namespace
 
-Parser::Parser(std::string_view text, std::span<const Value> parameters)
+Parser::Parser(std::string_view text, std::span<const Parameter> parameters)
     : text_(text), parameters_(parameters), tokens_(tokenize_sql(text, parameters)) {}
 
 bool Parser::at_literal() const {
@@ -33,13 +33,20 @@ std::string_view Parser::text_since(size_t cursor) const {
   return text_.substr(tokens_[cursor].start, token().start - tokens_[cursor].start);
 }
 
+std::optional<std::string> Parser::parameter_text() const {
+  const Parameter* parameter = parameters_.empty() ? nullptr : token_parameter(text_, token(), parameters_);
+  return parameter ? parameter->text : std::nullopt;
+}
+
 std::string Parser::take_name() { return std::string(token_name(text_, tokens_[cursor_++])); }
 
 Value Parser::take_value() { return token_value(text_, tokens_[cursor_++], parameters_); }
 
 std::optional<std::string> Parser::accept_string() {
-  if (!at(TokenKind::StringLit)) return std::nullopt;
-  return take_value().as_bytes();
+  if (at(TokenKind::StringLit)) return take_value().as_bytes();
+  std::optional<std::string> text = parameter_text();
+  if (text) advance();
+  return text;
 }
 
 std::optional<uint64_t> Parser::accept_count() {

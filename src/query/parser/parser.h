@@ -18,7 +18,7 @@ namespace quorvane::sql {
 class Parser {
  public:
   /// Borrows both arguments.
-  Parser(std::string_view text, std::span<const Value> parameters);
+  Parser(std::string_view text, std::span<const Parameter> parameters);
 
   TokenKind peek(size_t ahead = 0) const { return token(ahead).kind; }
   bool at(TokenKind kind, size_t ahead = 0) const { return peek(ahead) == kind; }
@@ -32,6 +32,8 @@ class Parser {
 
   /// Returns the current token as it is written, quotes included.
   std::string_view spelling() const { return token().spelling(text_); }
+  /// Returns the text that was sent for the current token, if that is a parameter which has one.
+  std::optional<std::string> parameter_text() const;
   /// Returns the name of the current token, an identifier or a variable.
   std::string_view name() const { return token_name(text_, token()); }
 
@@ -136,7 +138,7 @@ class Parser {
   [[noreturn]] void fail_expecting(TokenKind) const;
 
   std::string_view text_;
-  std::span<const Value> parameters_;
+  std::span<const Parameter> parameters_;
   std::vector<Token> tokens_;
   size_t cursor_ = 0;
   int depth_ = 0;

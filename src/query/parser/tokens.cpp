@@ -87,14 +87,14 @@ TokenKind kind_of_parameter(const Value& value) {
   return value.is_string() ? TokenKind::StringLit : TokenKind::Parameter;
 }
 
-const Value* find_parameter(std::string_view spelling, std::span<const Value> parameters) {
+const Parameter* find_parameter(std::string_view spelling, std::span<const Parameter> parameters) {
   const auto number = parse_number<uint32_t>(spelling.substr(1));
   return number && *number >= 1 && *number <= parameters.size() ? &parameters[*number - 1] : nullptr;
 }
 
 class Lexer {
  public:
-  Lexer(std::string_view text, std::span<const Value> parameters) : text_(text), parameters_(parameters) {}
+  Lexer(std::string_view text, std::span<const Parameter> parameters) : text_(text), parameters_(parameters) {}
 
   std::vector<Token> run() && {
     tokens_.reserve(text_.size() / 3 + 8);
@@ -206,9 +206,9 @@ class Lexer {
     if (!is_variable && (parameters_.empty() || !is_ascii_digit(peek()))) fail_unexpected();
     skip_word();
     if (is_variable) return TokenKind::Variable;
-    const Value* value = find_parameter(scanned(), parameters_);
-    if (!value) fail("No value was given for parameter ", scanned());
-    return kind_of_parameter(*value);
+    const Parameter* parameter = find_parameter(scanned(), parameters_);
+    if (!parameter) fail("No value was given for parameter ", scanned());
+    return kind_of_parameter(parameter->value);
   }
 
   void skip_digits() {
@@ -250,7 +250,7 @@ class Lexer {
   }
 
   std::string_view text_;
-  std::span<const Value> parameters_;
+  std::span<const Parameter> parameters_;
   std::vector<Token> tokens_;
   size_t start_ = 0;  // Where the token that is being scanned begins.
   size_t at_ = 0;
@@ -258,7 +258,7 @@ class Lexer {
 
 }  // namespace
 
-std::vector<Token> tokenize_sql(std::string_view text, std::span<const Value> parameters) {
+std::vector<Token> tokenize_sql(std::string_view text, std::span<const Parameter> parameters) {
   if (text.size() > std::numeric_limits<uint32_t>::max()) throw parse_error("SQL text must be shorter than 4 GiB");
   if (!is_utf8(text)) throw parse_error("SQL text must be valid UTF-8");
   return Lexer(text, parameters).run();
@@ -270,9 +270,15 @@ std::string_view token_name(std::string_view text, Token token) {
   return starts_word(spelling.front()) ? spelling : spelling.substr(1, spelling.size() - 2);
 }
 
-Value token_value(std::string_view text, Token token, std::span<const Value> parameters) {
+const Parameter* token_parameter(std::string_view text, Token token, std::span<const Parameter> parameters) {
   const std::string_view spelling = token.spelling(text);
-  const Value* given = spelling.front() == '$' ? find_parameter(spelling, parameters) : nullptr;
+  return spelling.starts_with('$') ? find_parameter(spelling, parameters) : nullptr;
+}
+
+Value token_value(std::string_view text, Token token, std::span<const Parameter> parameters) {
+  const std::string_view spelling = token.spelling(text);
+  const Parameter* parameter = token_parameter(text, token, parameters);
+  const Value* given = parameter ? &parameter->value : nullptr;
   switch (token.kind) {
     case TokenKind::IntLit:
       return Value::int64(given ? given->as_int64() : *read_number<int64_t>(spelling));
@@ -288,7 +294,7 @@ Value token_value(std::string_view text, Token token, std::span<const Value> par
   }
 }
 
-std::string token_debug_text(std::string_view text, Token token, std::span<const Value> parameters) {
+std::string token_debug_text(std::string_view text, Token token, std::span<const Parameter> parameters) {
   const std::string_view name = token_kind_name(token.kind);
   switch (token.kind) {
     case TokenKind::Variable:

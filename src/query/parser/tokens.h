@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "data/value.h"
+#include "query/parser/parameter.h"
 
 namespace quorvane::sql {
 
@@ -46,16 +46,19 @@ struct Token {
 
 /// Returns the tokens without comments and blanks; the last is Eof. Throws as the parser does, also
 /// for a text that isn't UTF-8.
-std::vector<Token> tokenize_sql(std::string_view text, std::span<const Value> parameters = {});
+std::vector<Token> tokenize_sql(std::string_view text, std::span<const Parameter> parameters = {});
 
 /// Returns an Identifier without its quotes, or a Variable without its dollar sign.
 std::string_view token_name(std::string_view text, Token);
 
 /// Returns the value of a literal or a parameter.
-Value token_value(std::string_view text, Token, std::span<const Value> parameters = {});
+Value token_value(std::string_view text, Token, std::span<const Parameter> parameters = {});
+
+/// Returns null unless the token is a parameter.
+const Parameter* token_parameter(std::string_view text, Token, std::span<const Parameter> parameters);
 
 /// Returns the token as messages show it: Comma, Identifier("price"), IntLit(42).
-std::string token_debug_text(std::string_view text, Token, std::span<const Value> parameters = {});
+std::string token_debug_text(std::string_view text, Token, std::span<const Parameter> parameters = {});
 
 std::string_view token_kind_name(TokenKind);
 

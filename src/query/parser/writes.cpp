@@ -24,6 +24,7 @@ ValueRows parse_value_rows(Parser& parser) {
     do {
       const bool is_default = parser.accept_word("DEFAULT");
       if (is_default) rows.defaults.push_back(static_cast<uint32_t>(rows.cells.size()));
+      if (auto spelling = parser.parameter_text()) rows.spellings.emplace_back(rows.cells.size(), std::move(*spelling));
       rows.cells.push_back(is_default ? Value() : parse_literal_value(parser));
     } while (parser.accept(TokenKind::Comma));
     parser.expect(TokenKind::RParen);

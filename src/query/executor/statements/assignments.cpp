@@ -23,6 +23,12 @@ std::optional<Value> literal_of(const sql::SqlExpr& written) {
   return stays_integer ? Value::int64(-number->as_int64()) : Value::float64(-number->to_double());
 }
 
+std::optional<Value> literal_for(const Column& column, const sql::SqlExpr& written) {
+  const auto* literal = sql::without_parens(written).as<sql::Literal>();
+  if (literal && literal->spelling && is_text(column.type)) return Value::string(*literal->spelling);
+  return literal_of(written);
+}
+
 std::optional<Assignment> from_column(int target, const sql::Name& name, const TableSchema& schema,
                                       const TargetColumns& excluded) {
   std::optional<int> source = schema.column_index_by_name(name.column);
@@ -46,7 +52,7 @@ BoundAssignments bind_assignments(const sql::Assignments& written, const TableSc
 
     const auto* column = sql::without_parens(*expr).as<sql::Column>();
     std::optional<Assignment> assignment = column ? from_column(*target, column->name, schema, excluded) : std::nullopt;
-    if (std::optional<Value> literal = literal_of(*expr))
+    if (std::optional<Value> literal = literal_for(schema.columns[*target], *expr))
       assignment = {*target, coerce(*literal, schema.columns[*target])};
     if (assignment) {
       std::erase_if(bound.list, [&](const Assignment& earlier) { return earlier.column == target; });

@@ -35,8 +35,10 @@ BatchPtr rows_of_values(const sql::ValueRows& values, const TargetColumns& targe
                   " values but ",           width,         " target columns"};
 
   std::vector<Value> filled;
-  if (!values.defaults.empty()) filled = values.cells;
+  if (!values.defaults.empty() || !values.spellings.empty()) filled = values.cells;
   for (uint32_t place : values.defaults) filled[place] = default_value_of(*targets[place % width], now);
+  for (const auto& [place, text] : values.spellings)
+    if (is_text(targets[place % width]->type)) filled[place] = Value::string(text);
   std::span<const Value> cells = filled.empty() ? values.cells : filled;
 
   std::vector<ArrayPtr> arrays;

@@ -7,6 +7,7 @@
 #include "query/expressions/branches.h"
 #include "query/expressions/casts.h"
 #include "query/expressions/predicate.h"
+#include "query/expressions/spelled_constant.h"
 
 namespace quorvane {
 namespace {
@@ -81,7 +82,7 @@ const std::vector<BoundPtr>& FunctionCall::arguments() {
 }
 
 [[gnu::noinline]] BoundPtr coerce_argument(FunctionCall& call, size_t i, Parameter parameter, WrongType wrong_type) {
-  BoundPtr argument = call.argument(i);
+  BoundPtr argument = parameter == Parameter::text ? as_spelled(call.argument(i)) : call.argument(i);
   if (takes(parameter, argument->kind())) return convert(std::move(argument), type_of(parameter));
   if (wrong_type == WrongType::is_error) call.refuse_types();
   if (wrong_type == WrongType::is_null) return make_null(type_of(parameter));
