@@ -1,7 +1,6 @@
 #include "query/executor/execute_sql.h"
 
 #include "base/at_exit.h"
-#include "base/error.h"
 #include "query/executor/dispatch.h"
 #include "query/executor/statements/transaction_control.h"
 #include "query/session/statement_cache.h"
@@ -13,7 +12,7 @@ ExecutionResult execute_sql(std::string_view text, ExecutorContext& context) {
 }
 
 ExecutionResult execute_sql(std::span<const sql::SqlStatement> statements, ExecutorContext& context) {
-  if (statements.empty()) throw Error{ErrorKind::invalid_input, "No statement to execute"};
+  if (statements.empty()) throw no_statement_to_execute();
   TransactionSlot& transaction = context.session.transaction();
   ExecutionResult result;
   std::optional<uint64_t> begun;
@@ -31,6 +30,8 @@ ExecutionResult execute_sql(std::span<const sql::SqlStatement> statements, Execu
   }
   return result;
 }
+
+Error no_statement_to_execute() { return Error{ErrorKind::invalid_input, "No statement to execute"}; }
 
 ExecutionResult execute_as_statement(FunctionRef<ExecutionResult()> statement, ExecutorContext& context) {
   ExecutionResult result;

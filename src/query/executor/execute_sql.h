@@ -4,6 +4,7 @@
 #include <span>
 #include <string_view>
 
+#include "base/error.h"
 #include "base/function_ref.h"
 #include "query/ast/statement.h"
 #include "query/session/executor_context.h"
@@ -15,6 +16,9 @@ namespace quorvane {
 /// that the text has opened is rolled back at an error.
 ExecutionResult execute_sql(std::string_view text, ExecutorContext&);
 ExecutionResult execute_sql(std::span<const sql::SqlStatement>, ExecutorContext&);
+
+/// Returns the error for a text that holds no statement.
+Error no_statement_to_execute();
 
 /// Runs what has no SQL text as if it were one statement.
 ExecutionResult execute_as_statement(FunctionRef<ExecutionResult()>, ExecutorContext&);

@@ -1,12 +1,15 @@
 #include "query/operators/collect.h"
 
+#include <arrow/array.h>
 #include <arrow/record_batch.h>
+#include <arrow/util/byte_size.h>
 
 #include <algorithm>
 
 #include "base/numbers.h"
 #include "base/parallel.h"
 #include "base/rounds.h"
+#include "data/array_writer.h"
 #include "data/concatenate.h"
 #include "data/text_column.h"
 
@@ -29,6 +32,15 @@ std::vector<BatchPtr> run_morsel(const Stream& stream, size_t morsel, uint64_t w
     return rows < wanted;
   });
   return batches;
+}
+
+BatchPtr with_plain_columns(const BatchPtr& batch, const ArrowSchemaPtr& schema, CallContext& context) {
+  std::vector<ArrayPtr> columns = batch->columns();
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const TypePtr& type = schema->field(i)->type();
+    if (columns[i]->type_id() != type->id()) columns[i] = concatenate(type, {&columns[i], 1}, context);
+  }
+  return make_batch(schema, batch->num_rows(), std::move(columns));
 }
 
 }  // namespace
@@ -63,6 +75,30 @@ std::vector<BatchPtr> collect_batches(const Stream& stream, CallContext& context
 
 BatchPtr collect(const Stream& stream, CallContext& context, uint64_t offset, uint64_t limit) {
   return concatenate(stream.schema, collect_batches(stream, context, offset, limit), context);
+}
+
+void drain(const Stream& stream, Emit consume, CallContext& context) {
+  constexpr size_t kMaxRoundMorsels = 8;
+  constexpr int64_t kRoundBytes = 12 << 20;
+  for (size_t first = 0, size = 1; first < stream.morsels;) {
+    auto run = [&](size_t i) {
+      std::vector<BatchPtr> batches = run_morsel(stream, first + i, kNoLimit);
+      for (BatchPtr& batch : batches) batch = with_plain_columns(batch, stream.schema, context);
+      return batches;
+    };
+    auto round = map_ordered(context, std::min(size, stream.morsels - first), run);
+    first += round.size();
+    int64_t largest_morsel = 1;
+    for (std::vector<BatchPtr>& batches : round) {
+      int64_t bytes = 0;
+      for (BatchPtr& batch : batches) {
+        if (first < stream.morsels) bytes += arrow::util::TotalBufferSize(*batch);
+        if (!consume(std::exchange(batch, nullptr))) return;
+      }
+      largest_morsel = std::max(largest_morsel, bytes);
+    }
+    size = std::clamp<size_t>(kRoundBytes / largest_morsel, 1, std::min(2 * size, kMaxRoundMorsels));
+  }
 }
 
 }  // namespace quorvane

@@ -23,4 +23,8 @@ std::vector<BatchPtr> collect_batches(const Stream&, CallContext&, uint64_t offs
 /// forms from 2 GiB on.
 BatchPtr collect(const Stream&, CallContext&, uint64_t offset = 0, uint64_t limit = kNoLimit);
 
+/// Hands the batches to `consume` in order, under the stream's schema and without dictionaries, until it returns false.
+/// It is called on this thread, between rounds of morsels that hold a few megabytes, so it may block for long.
+void drain(const Stream&, Emit consume, CallContext&);
+
 }  // namespace quorvane

@@ -12,16 +12,12 @@ namespace {
 
 constexpr uint64_t kAutoFlushRowsOfNewTables = 100'000;
 
-std::atomic<uint64_t> epoch_steps = 0;
-
 void raise_to(std::atomic<uint64_t>& counter, uint64_t least) {
   for (uint64_t seen = counter; seen < least && !counter.compare_exchange_weak(seen, least);) {
   }
 }
 
 }  // namespace
-
-uint64_t epoch_bump_generation() { return epoch_steps; }
 
 OnDemandStorage::OnDemandStorage(Catalog& catalog, std::string name, const Path& path, bool in_memory,
                                  std::function<void()> remove_derived_files)
@@ -231,10 +227,7 @@ std::vector<ChangeSet> OnDemandStorage::memtable_changes(CallContext& context) {
   return memtable_ ? memtable_->as_changes(context) : std::vector<ChangeSet>{};
 }
 
-void OnDemandStorage::move_epoch() {
-  ++lock_file_.counters().epoch;
-  ++epoch_steps;
-}
+void OnDemandStorage::move_epoch() { ++lock_file_.counters().epoch; }
 
 void OnDemandStorage::modify_files(FunctionRef<void()> steps) {
   QV_ASSERT(lock_depth_ > 0);

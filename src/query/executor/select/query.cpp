@@ -3,6 +3,7 @@
 #include "query/binder/binder.h"
 #include "query/executor/select/execution.h"
 #include "query/executor/select/fast_paths/fast_paths.h"
+#include "query/operators/collect.h"
 
 namespace quorvane {
 namespace {
@@ -21,6 +22,19 @@ class PreparedSelect {
 
   ArrowSchemaPtr schema() const { return output_schema(*query_.select, query_.slots); }
   BatchPtr run() { return run_bound_query(query_, query_.select->output_slots(), context_, schema()); }
+
+  void stream(FunctionRef<void(const ArrowSchemaPtr&)> begin, Emit write) {
+    const ArrowSchemaPtr fields = schema();
+    const Slots slots = query_.select->output_slots();
+    Execution execution(query_.slots, context_);
+    execution.run_state().batches = ScanBatches::whole_segments;
+    Relation rows = execution.open(*query_.select, slots);
+    execution.project(rows, slots);
+    Stream stream = rows.take_stream_to_hold();
+    stream.schema = fields;
+    begin(fields);
+    drain(stream, write, context_);
+  }
 
  private:
   ExecutorContext& context_;
@@ -51,6 +65,11 @@ BatchPtr run_query(const sql::SqlStatement& statement, ExecutorContext& context,
     context.record_execution_stage(kGenericStage);
     throw;
   }
+}
+
+void stream_query(const sql::SqlStatement& statement, ExecutorContext& context,
+                  FunctionRef<void(const ArrowSchemaPtr&)> begin, Emit write) {
+  prepare_select(statement, context, ColumnsBy::name).stream(begin, write);
 }
 
 ArrowSchemaPtr describe_query(const sql::SqlStatement& statement, ExecutorContext& context) {

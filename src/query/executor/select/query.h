@@ -14,6 +14,11 @@ namespace quorvane {
 /// Returns the rows, never with dictionaries. Refuses a statement that is no query before anything runs.
 BatchPtr run_query(const sql::SqlStatement&, ExecutorContext&, ColumnsBy = ColumnsBy::name);
 
+/// Gives the schema of the same rows to `begin`, and then the rows to `write`, batch by batch and in order, until that
+/// returns false. Both are called on this thread.
+void stream_query(const sql::SqlStatement&, ExecutorContext&, FunctionRef<void(const ArrowSchemaPtr&)> begin,
+                  FunctionRef<bool(const BatchPtr&)> write);
+
 /// Returns the names and types that `run_query` would give. It reads no row.
 ArrowSchemaPtr describe_query(const sql::SqlStatement&, ExecutorContext&);
 

@@ -39,4 +39,7 @@ ExecutionResult execute_show_databases(const sql::ShowDatabases&, ExecutorContex
 ExecutionResult execute_show_columns(const sql::ShowColumns&, ExecutorContext&);
 ExecutionResult execute_describe(const sql::Describe&, ExecutorContext&);
 
+/// Returns the columns of the result of ANALYZE TABLE.
+ArrowSchemaPtr analyze_table_schema();
+
 }  // namespace quorvane
