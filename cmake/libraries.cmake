@@ -19,7 +19,7 @@ if(NOT PYARROW_VERSION STREQUAL PYARROW_PINNED)
 endif()
 # Casts and `take` are in the core library. Never link libarrow_compute beside it: that one exports its own version of
 # RE2, whose functions would get mixed with those of ours.
-file(GLOB ARROW_LIBRARIES ${PYARROW_DIRECTORY}/libarrow.so.????)
+file(GLOB ARROW_LIBRARIES ${PYARROW_DIRECTORY}/libarrow.so.???? ${PYARROW_DIRECTORY}/libarrow_flight.so.????)
 
 find_package(ICU REQUIRED COMPONENTS uc)
 find_package(OpenSSL REQUIRED)

@@ -29,6 +29,19 @@ install_debian_packages() {
   $sudo env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null
 }
 
+# Tests and benchmarks use PostgreSQL's clients, and make clusters of their own. Debian's package would also create a
+# cluster for the system and start it, so that is switched off while it is installed.
+install_postgresql() {
+  ! compgen -G '/usr/lib/postgresql/*/bin/initdb' >/dev/null || return 0
+  command -v dpkg-query >/dev/null || return 0
+  local setting=/etc/postgresql-common/createcluster.d/quorvane.conf sudo=
+  [ "$(id -u)" = 0 ] || sudo=sudo
+  install_debian_packages postgresql-common
+  $sudo install -D -m 644 /dev/stdin $setting <<<'create_main_cluster = false'
+  install_debian_packages postgresql
+  $sudo rm $setting
+}
+
 # Makes .venv, unless the Python on the PATH has made it already. What another Python has built is of no use either.
 make_environment() {
   local identify='import sys; print(sys.base_prefix, sys.version)'

@@ -22,13 +22,6 @@ DurabilityLevel parse_durability(std::string_view text) {
   return static_cast<DurabilityLevel>(found - kDurabilityNames.begin());
 }
 
-/// Returns the folder of the main file. A path in memory without a folder is its own.
-Path root_of(Path main_file) {
-  if (!main_file.has_filename()) main_file = main_file.parent_path();
-  if (main_file.has_parent_path()) return main_file.parent_path();
-  return is_in_memory_path(main_file) ? main_file : ".";
-}
-
 void drop_everything(Database& root, CallContext& context) {
   if (root.in_memory()) return root.close(context);
   root.drop_all_tables(context);
@@ -38,7 +31,7 @@ void drop_everything(Database& root, CallContext& context) {
 
 std::unique_ptr<Connection> open(OfType<&PyUnicode_Type> path, bool drop_if_exists, std::string_view durability) {
   DurabilityLevel level = parse_durability(durability);
-  Path directory = root_of(from_python<Path>(path.object));
+  Path directory = folder_of_table(from_python<Path>(path.object));
   return without_gil([&] {
     return raising(PyExc_OSError, [&] {
       auto connection = std::make_unique<Connection>(Database::open(directory), level);
@@ -101,6 +94,12 @@ std::vector<std::string> list_databases(Connection& connection) {
 }
 
 }  // namespace
+
+Path folder_of_table(Path file) {
+  if (!file.has_filename()) file = file.parent_path();
+  if (file.has_parent_path()) return file.parent_path();
+  return is_in_memory_path(file) ? file : ".";
+}
 
 MethodContext::MethodContext(const Connection& connection) {
   durability = connection.session.durability();

@@ -34,6 +34,9 @@ struct Connection {
   AutoFlush auto_flush{.rows = 0, .bytes = 0};
 };
 
+/// Returns the database directory for the path of a table file. A path in memory without a folder is its own.
+Path folder_of_table(Path file);
+
 /// The context of a method that runs no SQL. It waits at most 30 seconds for a table lock.
 struct MethodContext : CallContext {
   explicit MethodContext(const Connection&);

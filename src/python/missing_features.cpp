@@ -8,8 +8,6 @@ namespace {
 constexpr std::string_view kImport = "importing files";
 constexpr std::string_view kVectors = "vector search";
 constexpr std::string_view kFullText = "full-text search";
-constexpr std::string_view kScheduler = "the query scheduler";
-constexpr std::string_view kServers = "serving over the network";
 
 Callable missing(std::string_view feature, std::string signature, std::string doc = "") {
   return {signature, doc, [feature](const Signature& called, PyObject*, std::span<PyObject*>) -> Object {
@@ -18,20 +16,6 @@ Callable missing(std::string_view feature, std::string signature, std::string do
 }
 
 bool is_fts_enabled(Connection&) { return false; }
-
-struct ScheduledHandle {};
-
-std::string server_doc(std::string_view kind, int port) {
-  return concat("Start the Quorvane ", kind, R"( server (blocking).
-
-This function blocks until the server is stopped (Ctrl-C).
-
-Args:
-    data_dir (str): Directory containing Quorvane database files.
-    host (str): Host to bind to. Default "127.0.0.1".
-    port (int): Port to listen on. Default )",
-                port, '.');
-}
 
 }  // namespace
 
@@ -65,38 +49,6 @@ std::vector<Callable> missing_methods() {
       missing(kFullText, "_fts_flush()"),
       missing(kFullText, "_fts_index_columns(ids, columns)"),
   };
-}
-
-void add_missing_functions(PyObject* module) {
-  add_functions(module,
-                std::vector{
-                    missing(kScheduler, "init_query_scheduler(num_threads=None, max_queue=None)",
-                            "Initialize the query scheduler with specified number of threads and\n"
-                            "an optional bound on queued queries (admission control)."),
-                    missing(kScheduler, "get_scheduler_status()",
-                            "Get scheduler status - returns (initialized: bool, active_count: int or -1)"),
-                    missing(kScheduler, "execute_scheduled(sql, table_path, root_dir=None, temp_dir=None)",
-                            "Execute a query through the scheduler (for parallel execution)\n"
-                            "Returns a tuple of (success: bool, error_message: str)"),
-                    missing(kScheduler, "execute_scheduled_batch(sqls, table_path, root_dir=None, temp_dir=None)",
-                            "Execute multiple queries in parallel through the scheduler\n"
-                            "Returns list of (success: bool, error_message: str)"),
-                    missing(kScheduler, "submit_scheduled(sql, table_path, root_dir=None, temp_dir=None)"),
-                });
-  add_class<ScheduledHandle>(
-      module,
-      no_constructor("ScheduledHandle", "Submit a query through the scheduler and return a cancellable handle."),
-      std::vector{
-          missing(kScheduler, "cancel()",
-                  "Request cancellation; the query observes the token at its next batch boundary."),
-          missing(kScheduler, "wait()", "Block until the query finishes. Returns (success, error_message)."),
-      });
-  add_functions(module, std::vector{
-                            missing(kServers, "start_pg_server(data_dir, host=..., port=5432)",
-                                    server_doc("PostgreSQL-compatible", 5432)),
-                            missing(kServers, "start_flight_server(data_dir, host=..., port=50051)",
-                                    server_doc("Arrow Flight gRPC", 50051)),
-                        });
 }
 
 }  // namespace quorvane::python

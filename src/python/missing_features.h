@@ -8,7 +8,4 @@ namespace quorvane::python {
 /// Returns the methods of `VrelStorage` for importing files, vector search and full-text search.
 std::vector<Callable> missing_methods();
 
-/// Adds the scheduler with its class, then the servers.
-void add_missing_functions(PyObject* module);
-
 }  // namespace quorvane::python

@@ -2,6 +2,7 @@
 
 #include "python/connection.h"
 #include "python/missing_features.h"
+#include "python/module_functions.h"
 #include "query/executor/statements/check_conditions.h"
 
 namespace quorvane::python {
@@ -16,7 +17,8 @@ void fill(PyObject* module) {
   }
   add_class<Connection>(module, connection_constructor(), methods);
   checked(PyModule_AddStringConstant(module, "__version__", QUORVANE_VERSION));
-  add_missing_functions(module);
+  add_scheduler_functions(module);
+  add_server_functions(module);
   Py_AtExit(guard_exit);
 }
 

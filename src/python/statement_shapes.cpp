@@ -61,15 +61,6 @@ std::string_view route_family(std::string_view text) {
   return family == kFamilyOfWord.end() ? "read" : family->second;
 }
 
-bool changes_rows(const sql::SqlStatement& statement) {
-  using namespace sql;
-  if (const auto* with = statement.as<Cte>()) return changes_rows(*with->main);
-  return statement.visit([]<class Kind>(const Kind&) {
-    return sql::OneOf<Insert, InsertOnConflict, InsertSelect, InsertOverwrite, HiveMultiInsert, Update, Delete,
-                      TruncateTable, CopyImport, CopyFromParquet>::kHolds<Kind>;
-  });
-}
-
 const std::string* created_table(std::span<const sql::SqlStatement> statements) {
   if (statements.size() != 1) return nullptr;
   if (const auto* create = statements[0].as<sql::CreateTable>()) return &create->table;

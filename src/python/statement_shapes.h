@@ -12,9 +12,6 @@ namespace quorvane::python {
 /// Returns "read", "write", "transaction", "multi" or "session", by the first word and the semicolons of a text.
 std::string_view route_family(std::string_view text);
 
-/// Tells whether a statement is one whose changes a transaction buffers until COMMIT.
-bool changes_rows(const sql::SqlStatement&);
-
 /// Returns the name in a lone CREATE TABLE, or null.
 const std::string* created_table(std::span<const sql::SqlStatement>);
 

@@ -61,6 +61,10 @@ void check(std::span<const PreparedChange> prepared, CallContext& context) {
 
 }  // namespace
 
+Error savepoint_not_found(std::string_view name) {
+  return Error{ErrorKind::not_found, "Savepoint '", name, "' not found"};
+}
+
 std::list<PendingTable>::iterator Transaction::find(const TablePtr& table) {
   return std::ranges::find(tables_, table, &PendingTable::table);
 }
@@ -94,6 +98,8 @@ void Transaction::change(const TablePtr& table, ChangeSet change, uint64_t count
   count_ += count;
 }
 
+bool Transaction::has_changes() const { return std::ranges::any_of(tables_, &PendingTable::is_changed); }
+
 bool Transaction::has_changed(const TablePtr& table) const {
   auto pending = std::ranges::find(tables_, table, &PendingTable::table);
   return pending != tables_.end() && pending->is_changed();
@@ -116,7 +122,7 @@ void Transaction::savepoint(std::string_view name) {
 
 std::vector<Transaction::Savepoint>::iterator Transaction::savepoint_named(std::string_view name) {
   auto found = std::ranges::find(savepoints_.rbegin(), savepoints_.rend(), name, &Savepoint::name);
-  if (found == savepoints_.rend()) throw Error{ErrorKind::not_found, "Savepoint '", name, "' not found"};
+  if (found == savepoints_.rend()) throw savepoint_not_found(name);
   return found.base() - 1;
 }
 

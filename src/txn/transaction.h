@@ -8,12 +8,15 @@
 #include <string_view>
 #include <vector>
 
+#include "base/error.h"
 #include "base/function_ref.h"
 #include "storage/table/multi_table_commit.h"
 #include "txn/conflicts.h"
 #include "txn/pending_table.h"
 
 namespace quorvane {
+
+Error savepoint_not_found(std::string_view name);
 
 class Transaction {
  public:
@@ -35,6 +38,7 @@ class Transaction {
   /// then nothing has changed; constraints are checked by `commit`, which returns the sum of the counts.
   void change(const TablePtr&, ChangeSet, uint64_t count, CallContext&);
 
+  bool has_changes() const;
   bool has_changed(const TablePtr&) const;
   /// Drops the changes to a table, for savepoints too, and sees its newest state from now on.
   void forget(const TablePtr&);

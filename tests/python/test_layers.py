@@ -26,6 +26,8 @@ LAYERS = [
     "query/binder",
     "query/planner",
     "query/executor",
+    "server",
+    "flight",
     "python",
 ]
 

@@ -1,3 +1,4 @@
+#include <arrow/record_batch.h>
 #include <arrow/type.h>
 
 #include <algorithm>
@@ -62,6 +63,11 @@ void SelectBinder::bind_named_table(const sql::NamedTable& table) {
   NamedSource named{table.alias.value_or(table.table), table.table};
   if (const WithQuery* query = find_with_query(bind_context_.with, table.table))
     return bind_with_query(*query, std::move(named));
+  for (const auto& [name, rows] : bind_context_.context().virtual_tables) {
+    if (name != table.table) continue;
+    auto shared = std::make_shared<SharedRows>(SharedRows{{}, std::vector(rows->num_columns(), true), rows});
+    return add_shared_rows(std::move(shared), *rows->schema(), std::move(named));
+  }
   auto found = bind_context_.memo->find(table.table);
   if (auto* stored = std::get_if<StoredTable>(&found)) return add_stored_table(std::move(*stored), std::move(named));
   bind_view(*std::get<StatementMemo::View>(found), std::move(named));

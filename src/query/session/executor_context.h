@@ -47,6 +47,8 @@ class ExecutorContext : public CallContext {
   Speculation speculation = Speculation::allowed;
   /// The WITH queries around the statement that is running, the outermost first.
   std::vector<const sql::Cte*> with;
+  /// Rows that a query can read under these names as if they were tables. They hide stored tables and views.
+  std::vector<std::pair<std::string_view, BatchPtr>> virtual_tables;
 
   /// Reads the clock again and releases the previous statement's snapshots.
   void begin_statement();

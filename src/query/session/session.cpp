@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "base/assert.h"
 #include "base/error.h"
 #include "storage/format/stale_temporaries.h"
 #include "storage/table/table.h"
@@ -107,8 +108,16 @@ DatabasePtr Session::temporary_database() {
   return temporary_;
 }
 
+void Session::borrow_temporary_database(DatabasePtr database) {
+  std::lock_guard lock(mutex_);
+  QV_ASSERT(!temporary_);
+  temporary_ = std::move(database);
+  borrows_temporary_ = true;
+}
+
 void Session::drop_temporary_tables() {
   std::unique_lock lock(mutex_);
+  if (borrows_temporary_) return;
   DatabasePtr temporary = std::exchange(temporary_, nullptr);
   if (table_ && table_->database == temporary) table_ = nullptr;
   lock.unlock();

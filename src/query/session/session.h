@@ -52,6 +52,8 @@ class Session {
 
   /// Returns the database of this session's temporary tables, which is created on first use.
   DatabasePtr temporary_database();
+  /// Makes a new session keep its temporary tables in this database, where they outlive it.
+  void borrow_temporary_database(DatabasePtr);
 
   /// Rolls back, drops the temporary tables and closes the databases, then throws the first error. The session stays
   /// usable. The destructor does the first two as well, but can't report a failure.
@@ -67,6 +69,7 @@ class Session {
   mutable std::mutex mutex_;  // Guards what follows.
   DatabasePtr database_;
   DatabasePtr temporary_;
+  bool borrows_temporary_ = false;
   std::shared_ptr<const TableRef> table_;
 };
 

@@ -15,7 +15,9 @@ bool stays_in_file_names(UChar32 character) {
   return u_hasBinaryProperty(character, UCHAR_ALPHABETIC) || (U_GET_GC_MASK(character) & U_GC_N_MASK);
 }
 
-std::string sanitized(std::string_view name) {
+}  // namespace
+
+std::string sanitized_file_name(std::string_view name) {
   std::string stem;
   for (size_t start = 0, end = 0; end < name.size(); start = end) {
     UChar32 character;
@@ -24,8 +26,6 @@ std::string sanitized(std::string_view name) {
   }
   return stem;
 }
-
-}  // namespace
 
 bool is_table_name(std::string_view name) {
   return !name.empty() && name.size() <= kLongestTableName && name.find('/') == name.npos &&
@@ -36,7 +36,7 @@ std::string table_file_stem(const Path& directory, std::string_view name) {
   if (!is_table_name(name))
     throw Error{ErrorKind::invalid_input, "Invalid table name '", name.substr(0, name.find('\0')),
                 "': use 1 to 128 bytes, without '/' or NUL"};
-  std::string stem = sanitized(name);
+  std::string stem = sanitized_file_name(name);
   return stem != name && file_stamp(directory / concat(name, kTableExtension)) ? std::string(name) : stem;
 }
 

@@ -14,8 +14,11 @@ inline constexpr size_t kLongestTableName = 128;
 /// Tells whether a table can have this name: 1 to 128 bytes of UTF-8, without "/" and NUL.
 bool is_table_name(std::string_view);
 
+/// Keeps the letters and digits of any script and "-", and turns every other character of a UTF-8 text into "_".
+std::string sanitized_file_name(std::string_view);
+
 /// Returns the file name of a table, without its extension. If a file is named exactly after the table, that is it;
-/// otherwise letters, digits and "-" stay and everything else becomes "_". Throws if no table can have the name.
+/// otherwise it is the sanitized name. Throws if no table can have the name.
 std::string table_file_stem(const Path& directory, std::string_view name);
 
 Path table_file_path(const Path& directory, std::string_view name);

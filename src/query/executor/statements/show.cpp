@@ -1,5 +1,7 @@
 // SHOW TABLES, SHOW DATABASES, SHOW COLUMNS and DESCRIBE.
 
+#include "query/executor/statements/show.h"
+
 #include <algorithm>
 
 #include "base/sorted.h"
@@ -37,22 +39,28 @@ bool is_database(const Path& folder) {
 
 }  // namespace
 
+std::vector<std::string> list_tables(Database& database) {
+  std::vector<std::string> names = database.table_names();
+  if (!database.in_memory())
+    for (const std::string& name : scan_table_files(database.directory()))
+      if (is_table_name(name) && database.find_table(name)) names.push_back(name);
+  return sorted_without_repeats(std::move(names));
+}
+
+std::vector<std::string> list_database_folders(const Database& database) {
+  if (database.in_memory()) return {};
+  std::vector<std::string> names = list_directory(database.directory());
+  std::erase_if(names, [&](auto& name) { return !is_utf8(name) || !is_database(database.directory() / name); });
+  return names;
+}
+
 ExecutionResult execute_show_tables(const sql::ShowTables&, ExecutorContext& context) {
-  DatabasePtr database = context.session.current_database();
-  std::vector<std::string> names = database->table_names();
-  // A table file that was copied into the folder is a table, although the catalog doesn't list it.
-  if (!database->in_memory())
-    for (const std::string& name : scan_table_files(database->directory()))
-      if (is_table_name(name) && database->find_table(name)) names.push_back(name);
-  return list_names("table_name", sorted_without_repeats(std::move(names)));
+  return list_names("table_name", list_tables(*context.session.current_database()));
 }
 
 ExecutionResult execute_show_databases(const sql::ShowDatabases&, ExecutorContext& context) {
-  DatabasePtr database = context.session.current_database();
-  std::vector<std::string> names{"main"};
-  if (!database->in_memory())
-    for (const std::string& name : list_directory(database->directory()))
-      if (is_utf8(name) && is_database(database->directory() / name)) names.push_back(name);
+  std::vector<std::string> names = list_database_folders(*context.session.current_database());
+  names.push_back("main");
   return list_names("database_name", sorted_without_repeats(std::move(names)));
 }
 

@@ -18,6 +18,15 @@ bool controls_transaction(const sql::SqlStatement& statement) {
          statement.is<sql::RollbackToSavepoint>();
 }
 
+bool changes_rows(const sql::SqlStatement& statement) {
+  using namespace sql;
+  if (const auto* with = statement.as<Cte>()) return changes_rows(*with->main);
+  return statement.visit([]<class Kind>(const Kind&) {
+    return sql::OneOf<Insert, InsertOnConflict, InsertSelect, InsertOverwrite, HiveMultiInsert, Update, Delete,
+                      TruncateTable, CopyImport, CopyFromParquet>::kHolds<Kind>;
+  });
+}
+
 std::optional<ExecutionResult> control_transaction(const sql::SqlStatement& statement, TransactionSlot& slot,
                                                    CallContext& context) {
   auto inside = [&](std::string_view words, void (Transaction::*step)(std::string_view), std::string_view name) {

@@ -1,0 +1,86 @@
+"""A query gives the same rows through `execute`, PostgreSQL's two formats and Flight, and a large one streams."""
+
+import random
+import time
+
+import pg_wire
+import pyarrow as pa
+import pytest
+from connections import Connection
+from pyarrow import flight
+from random_queries import SCHEMA, Queries, random_rows
+
+SQL_TYPES = {"int64": "INT", "double": "DOUBLE", "string": "TEXT", "bool": "BOOL", "date32[day]": "DATE"}
+SQL_TYPES["timestamp[us]"] = "TIMESTAMP"
+OIDS = {"int64": 20, "double": 701, "string": 1043, "bool": 16, "date32[day]": 1082, "timestamp[us]": 1114}
+
+
+def rows_of(table):
+    return list(zip(*(column.to_pylist() for column in table.columns)))
+
+
+def test_random_queries(shop, pg, flight_client):
+    rng = random.Random(1)
+    for name, count in {"a": 48, "b": 22, "nothing": 0}.items():
+        pg.execute(f"CREATE TABLE {name} ({', '.join(f'{f.name} {SQL_TYPES[str(f.type)]}' for f in SCHEMA)})")
+        insert = f"INSERT INTO {name} VALUES ({', '.join(['%s'] * len(SCHEMA))})"
+        pg.cursor().executemany(insert, [list(row.values()) for row in random_rows(rng, range(count))])
+
+    queries = Queries(1, [*"aaaabbb", "nothing"])
+    for _ in range(250):
+        text = queries.query().text.ours
+        expected = shop.sql(text)
+        table = flight_client.do_get(flight.Ticket(text)).read_all()
+        assert table.schema == expected.schema, text
+        assert flight_client.get_schema(flight.FlightDescriptor.for_command(text)).schema == expected.schema, text
+        assert repr(rows_of(table)) == repr(rows_of(expected)), text
+        for binary in [False, True]:
+            cursor = pg.execute(text, binary=binary)
+            described = [(column.name, column.type_code) for column in cursor.description]
+            assert described == [(field.name, OIDS[str(field.type)]) for field in expected.schema], text
+            assert repr(cursor.fetchall()) == repr(rows_of(expected)), text
+
+
+@pytest.fixture(scope="module")
+def large(directory):
+    """Makes `big.t`, whose rows are small on disk and 250 MB when they are read."""
+    connection = Connection(directory / "big")
+    connection.db.create_table("seed", {"k": "int64"})
+    connection.db.store_columnar({"k": list(range(1000))})
+    padding = "REPEAT(CAST(MOD(b.k, 3) AS TEXT), 64)"
+    connection.sql(
+        f"CREATE TABLE t AS SELECT a.k * 1000 + b.k + c.k * 1000000 AS k, {padding} AS padding"
+        " FROM seed a, seed b, (SELECT k FROM seed WHERE k < 3) c"
+    )
+    return connection
+
+
+@pytest.mark.threads
+def test_a_large_result_arrives_in_order_in_small_batches(large, pg, flight_client):
+    for text in ["SELECT k, padding FROM big.t WHERE k < 300000", "SELECT k FROM big.t ORDER BY k DESC LIMIT 65537"]:
+        expected = large.sql(text.replace("big.", ""))
+        batches = list(flight_client.do_get(flight.Ticket(text)).to_reader())
+        assert pa.Table.from_batches(batches) == pa.table(expected)
+        assert all(batch.nbytes < 2.2e6 and batch.num_rows <= 65536 for batch in batches)
+        assert [row[0] for row in pg.execute(text)] == expected["k"].to_pylist()
+
+
+def growth_while_client_sleeps(server, read_first_rows):
+    before = server.megabytes()
+    client = read_first_rows()  # noqa: F841 (it must stay open)
+    time.sleep(1)
+    return server.megabytes() - before
+
+
+def test_a_client_that_stops_reading_holds_little_memory(large, wire, pg_server, flight_client, flight_server):
+    def through_pg():
+        wire.socket.sendall(pg_wire.query("SELECT * FROM big.t"))
+        assert [wire.read()[0], wire.read()[0]] == ["T", "D"]
+
+    def through_flight():
+        reader = flight_client.do_get(flight.Ticket("SELECT * FROM big.t"))
+        reader.read_chunk()
+        return reader
+
+    assert growth_while_client_sleeps(pg_server, through_pg) < 64
+    assert growth_while_client_sleeps(flight_server, through_flight) < 64
