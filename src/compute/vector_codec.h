@@ -31,6 +31,11 @@ enum class VectorCodec : uint8_t {
   turbo_quant4,
 };
 
+/// Tells whether the rows of the codec are plain floats of some width, with no scale before them.
+constexpr bool stores_floats(VectorCodec codec) {
+  return codec == VectorCodec::float32 || codec == VectorCodec::float16 || codec == VectorCodec::bfloat16;
+}
+
 /// Returns the bytes of one row. Throws for TurboQuant with the dimension 0.
 uint64_t vector_row_byte_width(VectorCodec, uint32_t dimension);
 
@@ -41,9 +46,6 @@ void encode_vector(VectorCodec, std::span<const float> values, char* row);
 /// Decodes one row of the width that the dimension `out.size()` has. The two float codecs give whatever is stored;
 /// the others throw if a number isn't finite.
 void decode_vector(VectorCodec, const char* row, std::span<float> out);
-
-/// Transforms a power of two of values in place. It keeps their norm and is its own inverse.
-void fast_walsh_hadamard(std::span<float> values);
 
 /// Returns the bits of the half float next towards zero; magnitudes from 65,536 on become infinite.
 uint16_t f32_to_f16_truncating(float);
