@@ -106,6 +106,9 @@ class Chunk {
   /// Tells whether all texts are known to be ASCII, and so to have as many characters as bytes.
   bool is_ascii() const { return is_ascii_; }
 
+  /// Tells whether `layout().offsets` has 64 bits for each offset instead of 32.
+  bool has_large_offsets() const { return large_offsets_; }
+
   /// Returns the store that resolves the cells of a stored blob column, or null if the cells are the values.
   const BlobStore* blobs() const { return blobs_.get(); }
 
