@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/sorted.h"
+#include "query/expressions/functions/vectors.h"
 
 namespace quorvane {
 
@@ -19,7 +20,8 @@ Slot SlotTable::computing(BoundPtr expression) {
 BoundPtr SlotTable::reading(Slot slot) const {
   const SlotDefinition& definition = definitions_[slot];
   if (definition.expression && definition.expression->kind() == Kind::null) return definition.expression;
-  return make_column(slot, definition.type);
+  return definition.is_dimensionless_vector ? make_dimensionless_vector_column(slot)
+                                            : make_column(slot, definition.type);
 }
 
 Slots SlotTable::reach(Slots open, FunctionRef<bool(Slot)> is_available) const {

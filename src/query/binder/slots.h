@@ -27,6 +27,7 @@ struct SlotDefinition {
   BoundPtr expression = nullptr;
   std::shared_ptr<const CorrelatedSubquery> subquery = nullptr;
   const std::string* json_path = nullptr;  // Set if the expression is GET_JSON_OBJECT of its input, at this path.
+  bool is_dimensionless_vector = false;    // A vector column that has never held a vector; its type is text.
 };
 
 class SlotTable {

@@ -37,8 +37,8 @@ def attempt(call, picked=None):
         return None
 
 
-def test_there_are_111_functions():
-    assert len(p.functions()) == 111
+def test_there_are_138_functions():
+    assert len(p.functions()) == 138
 
 
 @pytest.mark.parametrize("name", sorted(set(p.functions()) - SELECT_ITEMS_ONLY))

@@ -10,6 +10,7 @@
 #include "query/expressions/bind.h"
 #include "query/expressions/branches.h"
 #include "query/expressions/evaluate.h"
+#include "query/expressions/functions/vectors.h"
 #include "query/parser/parse.h"
 #include "query/parser/tokens.h"
 
@@ -71,12 +72,19 @@ BoundPtr bind_test_of_column(const sql::SqlExpr& test, std::span<const ScopeColu
   return make_case({has_value}, {bind_condition(test, columns, {}, context)});
 }
 
-BoundPtr bind_check(const sql::SqlExpr& written, std::span<const ScopeColumn> columns, CallContext& context) {
+BoundPtr bind_check(const sql::SqlExpr& written, std::span<const ScopeColumn> columns, const TableSchema& schema,
+                    CallContext& context) {
   ExprBindHooks hooks{.outside = [&](const sql::SqlExpr& part) {
     if (part.is<sql::InSubquery>() || part.is<sql::ExistsSubquery>() || part.is<sql::ScalarSubquery>())
       throw Error{ErrorKind::invalid_input, "it can read only its own row, not a subquery"};
     return bind_test_of_column(part, columns, context);
   }};
+  hooks.column = [&](const sql::Name& name, Place) -> BoundPtr {
+    const std::optional<int> number = find_column(columns, name);
+    if (!number || !is_dimensionless_vector(schema.columns[*schema.column_index_by_name(columns[*number].name)]))
+      return nullptr;
+    return make_dimensionless_vector_column(*number);
+  };
   bool is_flag =
       sql::without_parens(written).is<sql::Column>() && !columns.empty() && kind_of(*columns[0].type) == Kind::boolean;
   return (is_flag ? bind_expression : bind_condition)(written, columns, hooks, context);
@@ -93,7 +101,7 @@ RowCheck compile(std::string_view text, const TableSchema& schema, CallContext& 
     positions.push_back(position);
     columns.push_back({.label = {}, .name = column.name, .shown_as = column.name, .type = column.arrow_type()});
   }
-  return {positions, [condition = bind_check(*written, columns, context), &context](const BatchPtr& rows) {
+  return {positions, [condition = bind_check(*written, columns, schema, context), &context](const BatchPtr& rows) {
             return rows->num_rows() == 0 ? std::nullopt
                                          : first_false(*condition, BatchScope(*rows), {0, rows->num_rows()}, context);
           }};

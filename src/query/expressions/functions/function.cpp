@@ -16,7 +16,7 @@ const std::map<std::string, ScalarFunction>& function_table() {
   static const auto kTable = [] {
     std::map<std::string, ScalarFunction> table;
     for (auto family : {text_functions, regexp_functions, json_text_functions, json_document_functions, array_functions,
-                        number_functions, date_functions, condition_functions})
+                        number_functions, date_functions, condition_functions, vector_functions})
       for (const ScalarFunction& function : family())
         for (std::string_view name : function.names) table.emplace(name, function);
     return table;

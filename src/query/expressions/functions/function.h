@@ -42,6 +42,7 @@ FunctionFamily array_functions();
 FunctionFamily number_functions();
 FunctionFamily date_functions();
 FunctionFamily condition_functions();
+FunctionFamily vector_functions();
 
 /// Ignores ASCII case, and returns null for an unknown name.
 const ScalarFunction* find_function(std::string_view name);
