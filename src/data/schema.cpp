@@ -25,18 +25,22 @@ bool TableSchema::extends(const TableSchema& earlier) const {
   return std::ranges::mismatch(earlier.columns, columns, same).in1 == earlier.columns.end();
 }
 
+const Column& TableSchema::vector_source(std::string_view name) const {
+  auto position = column_index_by_name(name);
+  if (!position) throw Error{ErrorKind::not_found, "source vector column '", name, "' not found"};
+  const Column& column = columns[*position];
+  if (!is_vector(column.type) || !stores_floats(traits(column.type).codec))
+    throw Error{ErrorKind::invalid_input, "column '", name, "' is not a rescore-capable vector source"};
+  return column;
+}
+
 void TableSchema::add_vector_derivation(VectorDerivation derivation) {
   const auto& [source_name, target_name, version] = derivation;
   if (source_name == target_name)
     throw Error{ErrorKind::invalid_input, "quantized vector source and target columns must differ"};
-  auto source = column_index_by_name(source_name);
-  if (!source) throw Error{ErrorKind::not_found, "source vector column '", source_name, "' not found"};
+  vector_source(source_name);
   auto target = column_index_by_name(target_name);
   if (!target) throw Error{ErrorKind::not_found, "quantized vector target column '", target_name, "' not found"};
-
-  ColumnType source_type = columns[*source].type;
-  if (!is_vector(source_type) || traits(source_type).codec > VectorCodec::bfloat16)
-    throw Error{ErrorKind::invalid_input, "column '", source_name, "' is not a rescore-capable vector source"};
   if (!is_quantized(columns[*target].type))
     throw Error{ErrorKind::invalid_input, "column '", target_name, "' is not a quantized vector target"};
   if (std::ranges::count(vector_derivations, target_name, &VectorDerivation::target))

@@ -75,6 +75,9 @@ struct TableSchema {
   /// Appends the column unless its name is taken, and returns the position of the column of that name.
   size_t add_column(Column);
 
+  /// Returns the column, or throws unless it holds float vectors, of which quantized copies can be made.
+  const Column& vector_source(std::string_view name) const;
+
   /// Appends the derivation, or throws if its columns are missing, of the wrong types, or the target has one.
   void add_vector_derivation(VectorDerivation);
 

@@ -107,6 +107,7 @@ std::vector<Callable> read_methods();
 std::vector<Callable> blob_methods();
 std::vector<Callable> write_methods();
 std::vector<Callable> state_methods();
+std::vector<Callable> vector_methods();
 
 Callable connection_constructor();
 

@@ -6,7 +6,6 @@ namespace quorvane::python {
 namespace {
 
 constexpr std::string_view kImport = "importing files";
-constexpr std::string_view kVectors = "vector search";
 constexpr std::string_view kFullText = "full-text search";
 
 Callable missing(std::string_view feature, std::string signature, std::string doc = "") {
@@ -22,11 +21,6 @@ bool is_fts_enabled(Connection&) { return false; }
 std::vector<Callable> missing_methods() {
   return {
       missing(kImport, R"(register_temp_table(name, file_path, on_bad_lines="error"))"),
-      missing(kVectors, "_topk_distance_ffi(col, query_bytes, k, metric)"),
-      missing(kVectors, "_topk_rescore_ffi(source_col, accelerator_col, query_bytes, k, candidate_k, metric)"),
-      missing(kVectors, "_batch_topk_ffi(col, queries_bytes, n_queries, k, metric)"),
-      missing(kVectors, "create_quantized_column(source_column, target_column, codec)"),
-      missing(kVectors, "drop_quantized_column(target_column)"),
       method<is_fts_enabled>("_is_fts_enabled()"),
       missing(kFullText, "_get_fts_config()"),
       missing(kFullText, "_fts_table_config()",

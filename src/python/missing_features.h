@@ -5,7 +5,7 @@
 
 namespace quorvane::python {
 
-/// Returns the methods of `VrelStorage` for importing files, vector search and full-text search.
+/// Returns the methods of `VrelStorage` for importing files and full-text search.
 std::vector<Callable> missing_methods();
 
 }  // namespace quorvane::python

@@ -12,7 +12,7 @@ void fill(PyObject* module) {
   set_check_compiler(compile_check);
   std::vector<Callable> methods;
   for (auto table : {connection_methods, table_methods, sql_methods, read_methods, blob_methods, write_methods,
-                     state_methods, missing_methods}) {
+                     state_methods, vector_methods, missing_methods}) {
     std::ranges::move(table(), std::back_inserter(methods));
   }
   add_class<Connection>(module, connection_constructor(), methods);

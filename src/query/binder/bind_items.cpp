@@ -94,9 +94,11 @@ void SelectBinder::bind_named_column(const sql::Name& name, const sql::Alias& al
 void SelectBinder::bind_star(std::string_view qualifier, bool lone, FunctionRef<bool(SourceColumn)> wanted) {
   const NamedSource* named = qualifier.empty() ? nullptr : columns_.source_called(qualifier);
   if (!qualifier.empty() && !named) throw unknown_column(Place::select_item, concat(qualifier, ".*"));
-  auto is_own_id = [&](SourceColumn column) {
-    return column.position == 0 && select_->sources.size() == 1 &&
-           std::holds_alternative<StoredTable>(select_->sources.front().rows);
+  auto is_never_null = [&](SourceColumn column) {
+    if (select_->sources.size() > 1) return false;
+    const auto& rows = select_->sources.front().rows;
+    if (auto* search = std::get_if<NearestRows>(&rows)) return column.position == 0 || column.use() == search->distance;
+    return column.position == 0 && std::holds_alternative<StoredTable>(rows);
   };
   for (const NamedSource& source : columns_.sources()) {
     if (named && named != &source) continue;
@@ -105,7 +107,7 @@ void SelectBinder::bind_star(std::string_view qualifier, bool lone, FunctionRef<
       if ((column->hidden && !named) || (!lone && is_id(column->name)) || !wanted(column)) continue;
       const std::string& name = named ? column->name : column->shown_as;
       if (lone)
-        items_.push_back({{name, per_group(column.use()), false, !is_own_id(column)}, true, column});
+        items_.push_back({{name, per_group(column.use()), false, !is_never_null(column)}, true, column});
       else
         list_column(column, name, false);
     }

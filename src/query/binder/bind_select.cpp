@@ -50,10 +50,15 @@ SelectBinder::SelectBinder(BindContext bind_context)
 }
 
 void SelectBinder::bind(const sql::SelectStatement& statement, ColumnsBy columns_by, const TableRef* from) {
+  if (as_topk_explode(statement)) return bind_topk_explode(statement, columns_by);
   select_->statement = &statement;
   select_->only_counts_table = only_counts_table(statement);
   bind_from(statement, from);
   bind_where(statement.where_clause);
+  bind_after_where(statement, columns_by);
+}
+
+void SelectBinder::bind_after_where(const sql::SelectStatement& statement, ColumnsBy columns_by) {
   bind_group_keys(statement);
   bind_items(statement, columns_by);
   bind_having(statement.having);
@@ -158,7 +163,6 @@ BoundPtr SelectBinder::bind_outside(const sql::SqlExpr& expr, Clause clause) {
 
   if (auto* match = expr.as<sql::FtsMatch>()) refuse(match->fuzzy ? "FUZZY_MATCH" : "MATCH");
   if (expr.is<sql::FtsScore>()) refuse("FTS_SCORE");
-  if (expr.is<sql::TopkDistance>() || expr.is<sql::ExplodeRename>()) refuse("TOPK_DISTANCE");
   return nullptr;
 }
 

@@ -6,6 +6,7 @@
 #include "data/array_writer.h"
 #include "query/binder/binder.h"
 #include "query/expressions/casts.h"
+#include "query/expressions/functions/vectors.h"
 
 namespace quorvane {
 namespace {
@@ -55,7 +56,7 @@ void SelectBinder::bind_source(const sql::FromItem& item) {
   }
   if (auto* function = item.as<sql::TableFunction>()) refuse(function->func);
   if (auto* file = item.as<sql::DirectFile>()) refuse(concat("The file '", file->file, "'"));
-  if (item.is<sql::TopkDistanceTable>()) refuse("TOPK_DISTANCE");
+  if (auto* search = item.as<sql::TopkDistanceTable>()) return bind_topk_table(*search);
   bind_lateral_view(item);
 }
 
@@ -146,7 +147,8 @@ void SelectBinder::add_stored_table(StoredTable table, NamedSource named) {
   named.add_column(std::string(kIdColumnName), slots().add({arrow::int64()}), arrow::int64());
   for (const Column& column : columns) {
     TypePtr type = column.arrow_type();
-    named.add_column(column.name, slots().add({type}), type);
+    named.add_column(column.name,
+                     slots().add({.type = type, .is_dimensionless_vector = is_dimensionless_vector(column)}), type);
   }
   add_source({std::move(table)}, std::move(named));
 }

@@ -90,6 +90,7 @@ class SelectBinder {
 
   // bind_select.cpp
   void bind_where(const sql::ExprPtr&);
+  void bind_after_where(const sql::SelectStatement&, ColumnsBy);
   void bind_order(const std::vector<sql::OrderByClause>&);
   SortKey bind_sort_key(const sql::OrderByClause&, Clause);
   ExprBindHooks hooks_for(Clause, Place = Place::expression);
@@ -118,6 +119,11 @@ class SelectBinder {
   void add_derived_table(SelectPtr, NamedSource);
   void add_shared_rows(std::shared_ptr<SharedRows>, const arrow::Schema&, NamedSource);
   void add_source(BoundSource, NamedSource);
+
+  // bind_topk.cpp
+  void bind_topk_table(const sql::TopkDistanceTable&);
+  void bind_topk_explode(const sql::SelectStatement&, ColumnsBy);
+  void add_nearest_rows(NearestRows, SelectBinder& rows, const sql::Name& column, NamedSource);
 
   // bind_joins.cpp
   void bind_join(const sql::JoinClause&);
@@ -183,6 +189,9 @@ bool is_aggregate(const sql::Function&, bool grouped);
 
 /// Tells whether the statement is written SELECT COUNT(*) FROM t, whatever it says of order and limit.
 bool only_counts_table(const sql::SelectStatement&);
+
+/// Returns the select item if the statement is written SELECT explode_rename(topk_distance(…), …) FROM t, else null.
+const sql::ExplodeRename* as_topk_explode(const sql::SelectStatement&);
 
 /// Returns the names and types of the output.
 ArrowSchemaPtr output_schema(const BoundSelect&, const SlotTable&);

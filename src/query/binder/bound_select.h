@@ -9,6 +9,7 @@
 #include <variant>
 #include <vector>
 
+#include "compute/vector_metric.h"
 #include "data/sort_key.h"
 #include "query/binder/slots.h"
 #include "query/operators/aggregate/aggregate.h"
@@ -85,6 +86,22 @@ struct Stack {
   std::vector<Slots> rows;
 };
 
+/// A vector search: the k rows of a SELECT that are nearest to the query, nearest first. Like a derived table it has
+/// the slots of that SELECT's source, and it adds the distance.
+struct NearestRows {
+  enum class Shape { table, explode };  // FROM topk_distance(…), or explode_rename(topk_distance(…), …).
+
+  Shape shape;
+  PreparedQuery query;
+  uint64_t k;
+  Scoring scoring = Scoring::decoded;
+  SelectPtr rows = nullptr;
+  std::string column_name = {};
+  std::optional<Slot> vectors = {};     // Absent if there is no such column, which is an error only if there are rows.
+  std::optional<Slot> row_number = {};  // Stands in for `_id` if the rows have none.
+  Slot distance = 0;
+};
+
 struct BoundJoin {
   JoinKind kind = JoinKind::inner;
   Slots left_keys = {};
@@ -96,7 +113,9 @@ struct BoundJoin {
 };
 
 struct BoundSource {
-  std::variant<StoredTable, DerivedTable, std::shared_ptr<SharedRows>, SetOperations, Recursion, Explode, Stack> rows;
+  std::variant<StoredTable, DerivedTable, std::shared_ptr<SharedRows>, SetOperations, Recursion, Explode, Stack,
+               NearestRows>
+      rows;
   Slots columns = {};
   Slot end = 0;            // The slots from the previous source's end up to here belong to this source.
   Conditions before = {};  // Tested on the source's own rows.

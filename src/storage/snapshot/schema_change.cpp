@@ -52,10 +52,9 @@ SchemaChange add_column(const TableSchema& schema, Column column) {
 }
 
 SchemaChange add_derived_column(const TableSchema& schema, Column column, std::string_view source) {
+  column.dimension = schema.vector_source(source).dimension;
   SchemaChange change = add_column(schema, std::move(column));
-  Column& target = change.schema.columns.back();
-  change.schema.add_vector_derivation({std::string(source), target.name});
-  target.dimension = schema.columns[position_of(schema, source)].dimension;
+  change.schema.add_vector_derivation({std::string(source), change.schema.columns.back().name});
   return change;
 }
 

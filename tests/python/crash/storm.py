@@ -77,6 +77,21 @@ def read_rows(database, owner):
     return tables
 
 
+def search(database, name):
+    """Returns {id: distance} for all rows that a vector search finds. A row's distance is its first number."""
+    call = "topk_distance(vector, [0, 0.5], 1000000, 'l2')"
+    try:
+        hits = database.session().sql(f"SELECT explode_rename({call}, 'id', 'dist') FROM {name}")
+    except (OSError, RuntimeError) as error:
+        assert "column 'vector' not found" in str(error) or "does not exist" in str(error)
+        return {}
+    return dict(zip(*hits.to_pydict().values()))
+
+
+def distances_of(rows):
+    return {id: row["vector"][0] for id, row in rows.items() if row.get("vector")}
+
+
 class Writer:
     def __init__(self, database, owner, journal, rng):
         self.database, self.owner, self.journal, self.rng = database, owner, journal, rng
@@ -172,6 +187,7 @@ class Writer:
         found = read_rows(self.database, self.owner)
         assert digest_of(found) == digest_of(self.tables), "a writer doesn't see its own changes"
         assert all(found[name].keys() == self.tables[name].keys() for name in found), "ids have changed"
+        assert search(self.database, self.own) == distances_of(self.tables[self.own]), "a search misses or invents rows"
 
     def act(self):
         name = self.rng.choice(list(self.tables))
@@ -207,6 +223,10 @@ def read(directory, journals, snapshots, seed):
         since, drops = journals[owner].done, journals[owner].drops[1]
         try:
             tables = read_rows(database, owner)
+            if distances_of(before := tables[OWN[owner]]):
+                hits, after = search(database, OWN[owner]), read_rows(database, owner)[OWN[owner]]
+                stayed = {id: row for id, row in before.items() if after.get(id) == row}
+                assert distances_of(stayed).items() <= hits.items(), "a search misses a row that was there all along"
         except OSError as error:
             # Large blobs go with their table, even for a snapshot that was taken before.
             was_dropped = journals[owner].drops[0] > drops

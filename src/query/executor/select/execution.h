@@ -66,6 +66,9 @@ class Execution {
   JoinCondition test_pairs_ahead(Relation& left, Relation& right, const BoundSource&, const Slots& later);
   [[gnu::noinline]] void add_lateral_view(Relation&, const BoundSource&, const Slots& later);
 
+  // nearest_rows.cpp
+  Relation open_nearest_rows(const NearestRows&, Slots wanted);
+
   // set_operations.cpp
   Relation combine(const SetOperations&, const Slots& columns, const Slots& wanted);
   [[gnu::noinline]] Relation apply_from_left(std::span<const SetBranch>, std::span<Relation>);

@@ -72,6 +72,7 @@ Relation Execution::open_source(const BoundSource& source, const Slots& later) {
   Relation rows = [&] {
     if (auto* table = std::get_if<StoredTable>(&source.rows)) return Relation(run_, source.columns, table->snapshot);
     if (auto* derived = std::get_if<DerivedTable>(&source.rows)) return open(*derived->select, wanted());
+    if (auto* search = std::get_if<NearestRows>(&source.rows)) return open_nearest_rows(*search, wanted());
     if (auto* sets = std::get_if<SetOperations>(&source.rows)) return combine(*sets, source.columns, wanted());
     if (auto* recursion = std::get_if<Recursion>(&source.rows)) return recurse(*recursion, source.columns);
     return open_shared(*std::get<std::shared_ptr<SharedRows>>(source.rows), source.columns);

@@ -54,6 +54,15 @@ void refuse_if_checked(std::string_view dropped, const TableSchema& after) {
                   "' reads it"};
 }
 
+SchemaChange plan_drop(Table& table, const TableSchema& schema, std::span<const std::string> names) {
+  SchemaChange change = drop_columns(schema, names);
+  for (const std::string& name : names) {
+    refuse_if_referenced(table, name, "drop", change.schema);
+    refuse_if_checked(name, change.schema);
+  }
+  return change;
+}
+
 }  // namespace
 
 void add_table_column(const TableRef& target, Column column, CallContext& context) {
@@ -62,15 +71,26 @@ void add_table_column(const TableRef& target, Column column, CallContext& contex
 }
 
 void drop_table_columns(const TableRef& target, std::span<const std::string> names, CallContext& context) {
+  auto plan = [&](Table& table, const TableSchema& schema) { return plan_drop(table, schema, names); };
+  alter(target, plan, context);
+}
+
+void add_quantized_column(const TableRef& target, Column column, std::string_view source, CallContext& context) {
+  auto plan = [&](Table&, const TableSchema& schema) { return add_derived_column(schema, std::move(column), source); };
+  alter(target, plan, context);
+}
+
+void drop_quantized_column(const TableRef& target, const std::string& name, CallContext& context) {
   auto plan = [&](Table& table, const TableSchema& schema) {
-    SchemaChange change = drop_columns(schema, names);
-    for (const std::string& name : names) {
-      refuse_if_referenced(table, name, "drop", change.schema);
-      refuse_if_checked(name, change.schema);
-    }
-    return change;
+    return plan_drop(table, schema, {&registered_derivation(schema, name).target, 1});
   };
   alter(target, plan, context);
+}
+
+const VectorDerivation& registered_derivation(const TableSchema& schema, std::string_view name) {
+  auto found = std::ranges::find(schema.vector_derivations, name, &VectorDerivation::target);
+  if (found != schema.vector_derivations.end()) return *found;
+  throw Error{ErrorKind::invalid_input, "column '", name, "' is not a registered quantized accelerator"};
 }
 
 void rename_table_column(const TableRef& target, std::string_view from, std::string_view to, CallContext& context) {
