@@ -41,9 +41,8 @@ BatchPtr join_tables(std::string_view kind, const Batches& left, const Batches& 
 
 BatchPtr combine(std::string_view op, bool all, const Batches& left, const Batches& right) {
   CallContext context;
-  MemoryCharge charge(context.memory);
   const auto chosen = by_name<SetOperator>(op, {"unite", "intersect", "except"});
-  return collect(set_operation(chosen, all, stream_from(left), stream_from(right), charge, context), context);
+  return collect(set_operation(chosen, all, stream_from(left), stream_from(right), context), context);
 }
 
 const Functions kFunctions{

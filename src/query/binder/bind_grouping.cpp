@@ -12,26 +12,6 @@
 namespace quorvane {
 namespace {
 
-constexpr std::pair<std::string_view, AggregateKind> kAggregates[] = {
-    {"COUNT", AggregateKind::count},
-    {sql::kCountDistinct, AggregateKind::count_distinct},
-    {"SUM", AggregateKind::sum},
-    {"AVG", AggregateKind::average},
-    {"MIN", AggregateKind::minimum},
-    {"MAX", AggregateKind::maximum},
-    {"PERCENTILE_APPROX", AggregateKind::percentile},
-    {"COLLECT_LIST", AggregateKind::collect_list},
-    {"COLLECT_SET", AggregateKind::collect_set},
-    {"GROUP_CONCAT", AggregateKind::group_concat},
-    {"LISTAGG", AggregateKind::group_concat},
-};
-
-std::optional<AggregateKind> aggregate_named(std::string_view name) {
-  for (auto [known, kind] : kAggregates)
-    if (equals_ignoring_case(known, name)) return kind;
-  return std::nullopt;
-}
-
 std::string separator_of(const BoundExpr& argument) {
   if (argument.kind() != Kind::text) return ",";
   ArrayPtr constant = argument.constant();
@@ -57,8 +37,8 @@ std::optional<sql::Aggregate> as_item(const sql::Function& call) {
 }  // namespace
 
 bool is_aggregate(const sql::Function& call, bool grouped) {
-  auto kind = aggregate_named(call.name);
-  return kind && (grouped || kind != AggregateKind::group_concat);
+  const AggregateDefinition* definition = find_aggregate_definition(call.name);
+  return definition && (grouped || definition->kind != AggregateKind::group_concat);
 }
 
 bool calls_aggregate(const sql::SqlExpr& expr, bool grouped) {
@@ -124,7 +104,7 @@ void SelectBinder::bind_having(const sql::ExprPtr& having) {
 
 void SelectBinder::bind_aggregate_item(const sql::Aggregate& item) {
   std::string text = select_->only_counts_table ? "COUNT(*)" : sql::aggregate_display_text(item);
-  bool nullable = item.func == sql::AggregateFunction::Min || item.func == sql::AggregateFunction::Max;
+  bool nullable = find_aggregate_definition(sql::aggregate_name(item.func))->may_be_null;
   items_.push_back({{item.alias.value_or(text), bind_aggregate(item), true, nullable}, true, {}, nullptr, text});
 }
 
@@ -138,8 +118,9 @@ Slot SelectBinder::bind_aggregate(const sql::Aggregate& item) {
 }
 
 Slot SelectBinder::bind_aggregate(const sql::Function& call, AggregateStyle style) {
-  Aggregate aggregate{*aggregate_named(call.name)};
-  if (aggregate.kind >= AggregateKind::sum && aggregate.kind <= AggregateKind::maximum) aggregate.style = style;
+  const AggregateDefinition& definition = *find_aggregate_definition(call.name);
+  Aggregate aggregate{definition.kind};
+  if (definition.depends_on_style) aggregate.style = style;
   bool concatenates = aggregate.kind == AggregateKind::group_concat;
 
   if (aggregate.kind == AggregateKind::count) {
@@ -160,6 +141,12 @@ Slot SelectBinder::bind_aggregate(const sql::Function& call, AggregateStyle styl
   if (call.args.size() > 1 && aggregate.kind == AggregateKind::percentile)
     aggregate.fraction = fraction_of(*call.args[1]);
   return add_aggregate(aggregate);
+}
+
+/// Binds a call inside an expression. In HAVING, one that could be a select item has that item's type and value.
+Slot SelectBinder::bind_nested_aggregate(const sql::Function& call, Clause clause) {
+  const bool is_like_item = clause == Clause::having && as_item(call);
+  return bind_aggregate(call, is_like_item ? AggregateStyle::item : AggregateStyle::expression);
 }
 
 /// Gives arguments that are written alike one slot, so that they are computed once.

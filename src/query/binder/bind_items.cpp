@@ -16,6 +16,8 @@ bool calls_window(const sql::SelectColumn& item) {
   return item.is<sql::WindowFunction>() || (computed && !sql::window_calls(*computed->expr).empty());
 }
 
+bool reads_no_column(Slot slot, const SlotTable& slots) { return slots[slot].expression && slots[slot].inputs.empty(); }
+
 }  // namespace
 
 bool only_counts_table(const sql::SelectStatement& statement) {
@@ -40,7 +42,7 @@ void SelectBinder::bind_items(const sql::SelectStatement& statement, ColumnsBy c
     size_t first = items_.size();
     bind_item(item, lone);
     if (only_aggregates_show && !aggregates(item) && !calls_window(item))
-      for (size_t i = first; i < items_.size(); ++i) items_[i].shown = false;
+      for (size_t i = first; i < items_.size(); ++i) items_[i].shown = reads_no_column(items_[i].column.slot, slots());
   }
   // A star hides `_id` only if that leaves it something to show.
   if (items_.empty() && statement.columns.front().is<sql::All>()) bind_item(statement.columns.front(), true);

@@ -149,7 +149,7 @@ BoundPtr SelectBinder::bind_outside(const sql::SqlExpr& expr, Clause clause) {
   if (clause == Clause::item || clause == Clause::lateral_view)
     if (BoundPtr member = bind_json_member(expr, clause)) return member;
   if (auto* call = expr.as<sql::Function>(); call && clause >= Clause::item && select_->grouping)
-    return is_aggregate(*call, true) ? slots().reading(bind_aggregate(*call, AggregateStyle::expression)) : nullptr;
+    return is_aggregate(*call, true) ? slots().reading(bind_nested_aggregate(*call, clause)) : nullptr;
   if (auto* window = expr.as<sql::Window>()) {
     if (clause == Clause::window_item || clause == Clause::sort_key) return slots().reading(bind_window(*window));
     throw Error{ErrorKind::invalid_input, "The window function ", window->name,

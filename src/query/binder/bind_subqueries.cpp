@@ -111,9 +111,7 @@ std::optional<CorrelatedSubquery::Keyed> SelectBinder::cut_correlation() {
   BoundPtr outer = (*equality)->operands()[1];
   if (names_outer(inner)) std::swap(inner, outer);
   bool sides_apart = !names_outer(inner) && std::ranges::all_of(columns_read(*outer), is_outer);
-  // Groups tell 0.0 from -0.0, which are one key here.
-  if (!sides_apart || (*equality)->is_volatile() || (select_->grouping && inner->kind() == Kind::floating))
-    return std::nullopt;
+  if (!sides_apart || (*equality)->is_volatile()) return std::nullopt;
 
   select_->where.erase(equality);
   select_->order.clear();

@@ -43,18 +43,18 @@ void for_each_input(WindowCall& call, FunctionRef<void(int&)> visit) {
 }
 
 Slot SelectBinder::bind_window(const sql::Window& window) {
-  WindowCall call{window_function_named(window.name)};
-  call.cumulative = is_cumulative(window);
+  WindowCall call = window_call_named(window.name);
+  call.cumulative |= is_cumulative(window);
+  auto calls = [&](WindowFunction function) { return call.function == function; };
   auto argument = [&](size_t position) {
     return position < window.args.size() ? bind_value(*window.args[position], Clause::inside_window, Place::tested)
                                          : nullptr;
   };
 
-  bool shifts = call.function == WindowFunction::lag || call.function == WindowFunction::lead;
-  BoundPtr value = call.function >= WindowFunction::lag ? argument(0) : nullptr;
-  if (call.function == WindowFunction::ntile)
-    call.count = window.args.empty() ? kDefaultTiles : count_of(*argument(0), window.name);
-  if ((shifts || call.function == WindowFunction::nth_value) && window.args.size() > 1)
+  bool shifts = calls(Navigation::lag) || calls(Navigation::lead);
+  BoundPtr value = std::holds_alternative<Ranking>(call.function) ? nullptr : argument(0);
+  if (calls(Ranking::ntile)) call.count = window.args.empty() ? kDefaultTiles : count_of(*argument(0), window.name);
+  if ((shifts || calls(Navigation::nth_value)) && window.args.size() > 1)
     call.count = count_of(*argument(1), window.name);
   if (BoundPtr fallback = shifts ? argument(2) : nullptr) {
     TypePtr type = common_type(std::vector{value, fallback});
@@ -70,7 +70,8 @@ Slot SelectBinder::bind_window(const sql::Window& window) {
 
   Slots inputs;
   for_each_input(call, [&](Slot slot) { inputs.push_back(slot); });
-  Slot result = slots().add({window_result_type(call.function, value ? value->type() : nullptr), std::move(inputs)});
+  TypePtr type = window_result_type(call.function, window.name, value ? value->type() : nullptr);
+  Slot result = slots().add({std::move(type), std::move(inputs)});
   return select_->windows.emplace_back(std::move(call), result).result;
 }
 

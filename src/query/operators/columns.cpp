@@ -5,10 +5,12 @@
 #include <arrow/record_batch.h>
 
 #include <algorithm>
+#include <bit>
 #include <numeric>
 
 #include "base/error.h"
 #include "base/platform.h"
+#include "compute/aggregate_rules.h"
 #include "data/array_writer.h"
 #include "data/take_rows.h"
 #include "data/text_column.h"
@@ -33,6 +35,13 @@ QUORVANE_HOT_LOOP IntegerRange range_of(const int64_t* values, size_t count) {
     highest = std::max(highest, values[i]);
   }
   return {lowest, highest};
+}
+
+QUORVANE_HOT_LOOP bool are_canonical(const double* values, size_t count) {
+  uint64_t changed = 0;
+  for (size_t i = 0; i < count; ++i)
+    changed |= std::bit_cast<uint64_t>(values[i]) ^ std::bit_cast<uint64_t>(canonical_key(values[i]));
+  return changed == 0;
 }
 
 }  // namespace
@@ -61,6 +70,18 @@ ArrayPtr with_plain_nulls(const ArrayPtr& column) {
   bool is_readable = is_text(*column->type()) || is_bytes(*column->type());
   bool may_stay = is_readable && column->data()->dictionary->GetNullCount() == 0;
   return may_stay ? column : with_plain_nulls(without_dictionary(column));
+}
+
+ArrayPtr with_canonical_floats(const ArrayPtr& column) {
+  if (column->type_id() != arrow::Type::DOUBLE) return column;
+  const double* values = column->data()->GetValues<double>(1);
+  if (are_canonical(values, column->length())) return column;
+  FixedWriter<double> canonical(column->type(), column->length());
+  for (int64_t row = 0; row < column->length(); ++row) {
+    canonical[row] = canonical_key(values[row]);
+    if (column->IsNull(row)) canonical.set_null(row);
+  }
+  return canonical.finish();
 }
 
 PoolVector<uint32_t> valid_rows(const arrow::Array& column) {

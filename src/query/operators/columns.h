@@ -17,6 +17,9 @@ std::vector<TypePtr> types_at(const arrow::Schema&, std::span<const int> positio
 /// bitmap, and a dictionary may have them among its entries. Only dictionaries of text or bytes remain.
 ArrayPtr with_plain_nulls(const ArrayPtr&);
 
+/// Returns a column of doubles with 0.0 for -0.0 and the same bits for all NaNs, and any other column as it is.
+ArrayPtr with_canonical_floats(const ArrayPtr&);
+
 /// Returns the rows that aren't NULL in a column with plain NULLs.
 PoolVector<uint32_t> valid_rows(const arrow::Array&);
 

@@ -58,16 +58,15 @@ Stream rows_where(bool is_member, Stream rows, std::shared_ptr<const RowSet> set
 
 }  // namespace
 
-Stream set_operation(SetOperator op, bool all, Stream left, Stream right, MemoryCharge& charge, CallContext& context) {
+Stream set_operation(SetOperator op, bool all, Stream left, Stream right, CallContext& context) {
   const std::vector<int> columns = all_positions(*left.schema);
   if (op == SetOperator::unite) {
     left = one_after_the_other(std::move(left), std::move(right));
   } else {
-    auto set =
-        std::make_shared<const RowSet>(collect(distinct_rows(right, columns, charge, context), context), context);
+    auto set = std::make_shared<const RowSet>(collect(distinct_rows(right, columns, context), context), context);
     left = rows_where(op == SetOperator::intersect, std::move(left), std::move(set));
   }
-  return all ? left : distinct_rows(left, columns, charge, context);
+  return all ? left : distinct_rows(left, columns, context);
 }
 
 }  // namespace quorvane

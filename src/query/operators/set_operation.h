@@ -9,7 +9,7 @@ namespace quorvane {
 enum class SetOperator { unite, intersect, except };
 
 /// Both sides must have the same types. With `all`, INTERSECT and EXCEPT keep a row as often as the left side has it.
-/// An input that needs duplicate elimination is read at once and charged like grouping; UNION ALL streams.
-Stream set_operation(SetOperator, bool all, Stream left, Stream right, MemoryCharge&, CallContext&);
+/// An input that needs duplicate elimination is read at once; UNION ALL streams.
+Stream set_operation(SetOperator, bool all, Stream left, Stream right, CallContext&);
 
 }  // namespace quorvane

@@ -7,43 +7,38 @@
 #include <algorithm>
 #include <array>
 
+#include "base/assert.h"
 #include "base/error.h"
 #include "base/parallel.h"
 #include "data/array_writer.h"
 #include "data/concatenate.h"
 #include "data/row_order.h"
 #include "data/take_rows.h"
-#include "query/operators/aggregate/aggregate.h"
 #include "query/operators/aggregate/grouping.h"
 
 namespace quorvane {
 namespace {
 
-using enum WindowFunction;
+using enum Ranking;
+using enum Navigation;
 
-/// In the order of WindowFunction.
-constexpr std::array<std::string_view, 17> kNames = {
-    "ROW_NUMBER", "RANK",      "DENSE_RANK", "NTILE", "PERCENT_RANK", "CUME_DIST", "LAG", "LEAD",       "FIRST_VALUE",
-    "LAST_VALUE", "NTH_VALUE", "SUM",        "AVG",   "COUNT",        "MIN",       "MAX", "RUNNING_SUM"};
+/// Every aggregate with states is a window function too.
+constexpr std::pair<std::string_view, WindowFunction> kWindowFunctions[] = {{"ROW_NUMBER", row_number},
+                                                                            {"RANK", rank},
+                                                                            {"DENSE_RANK", dense_rank},
+                                                                            {"NTILE", ntile},
+                                                                            {"PERCENT_RANK", percent_rank},
+                                                                            {"CUME_DIST", cume_dist},
+                                                                            {"LAG", lag},
+                                                                            {"LEAD", lead},
+                                                                            {"FIRST_VALUE", first_value},
+                                                                            {"LAST_VALUE", last_value},
+                                                                            {"NTH_VALUE", nth_value}};
 
 constexpr size_t kRowsPerTask = 16384;
 
-bool is_ranking(WindowFunction function) { return function <= cume_dist; }
-bool is_aggregate(WindowFunction function) { return function >= sum; }
-
-Aggregate aggregate_of(WindowFunction function, bool has_argument) {
-  switch (function) {
-    case count:
-      return {has_argument ? AggregateKind::count : AggregateKind::count_rows};
-    case avg:
-      return {AggregateKind::average};
-    case min:
-      return {AggregateKind::minimum};
-    case max:
-      return {AggregateKind::maximum};
-    default:
-      return {AggregateKind::sum};
-  }
+Aggregate aggregate_of(AggregateKind kind, bool has_argument) {
+  return {kind == AggregateKind::count && !has_argument ? AggregateKind::count_rows : kind};
 }
 
 /// A row's position in its partition. Places count from 0.
@@ -69,8 +64,7 @@ class Window {
   }
 
   ArrayPtr compute(const WindowCall& call) const {
-    if (is_ranking(call.function)) return ranking(call);
-    return is_aggregate(call.function) ? aggregate(call) : other_row(call);
+    return std::visit([&](auto function) { return compute(function, call); }, call.function);
   }
 
  private:
@@ -125,8 +119,8 @@ class Window {
     return column.finish();
   }
 
-  ArrayPtr ranking(const WindowCall& call) const {
-    switch (call.function) {
+  ArrayPtr compute(Ranking function, const WindowCall& call) const {
+    switch (function) {
       case row_number:
         return column_of<int64_t>([](const Position& at) { return at.place + 1; });
       case rank:
@@ -139,15 +133,16 @@ class Window {
         });
       case percent_rank:
         return column_of<double>([](const Position& at) { return at.first_peer / std::max(1.0, at.size - 1.0); });
-      default:
+      case cume_dist:
         return column_of<double>([](const Position& at) { return double(at.end_of_peers) / at.size; });
     }
+    unreachable();
   }
 
   /// Returns the place whose value a row receives, or one outside the partition.
-  static uint64_t source_place(const WindowCall& call, const Position& at) {
+  static uint64_t source_place(Navigation function, const WindowCall& call, const Position& at) {
     const uint64_t frame = call.cumulative ? at.place + 1 : at.size;
-    switch (call.function) {
+    switch (function) {
       case lag:
         return call.count <= at.place ? at.place - call.count : at.size;
       case lead:
@@ -156,12 +151,13 @@ class Window {
         return 0;
       case last_value:
         return frame - 1;
-      default:
+      case nth_value:
         return call.count >= 1 && call.count <= frame ? call.count - 1 : at.size;
     }
+    unreachable();
   }
 
-  ArrayPtr other_row(const WindowCall& call) const {
+  ArrayPtr compute(Navigation function, const WindowCall& call) const {
     ArrayPtr values = batch_->column(*call.argument);
     if (call.fallback) {
       if (2 * size() >= kNoRow) throw Error{ErrorKind::unsupported, "Too many rows for LAG or LEAD with a default"};
@@ -169,7 +165,7 @@ class Window {
     }
     PoolVector<uint32_t> sources(size());
     write_each(sources.data(), [&](const Position& at) -> uint32_t {
-      const uint64_t place = source_place(call, at);
+      const uint64_t place = source_place(function, call, at);
       if (place < at.size) return at.rows[place];
       return call.fallback ? size() + at.row() : kNoRow;
     });
@@ -183,15 +179,15 @@ class Window {
     ArrayPtr values;
     if (call.argument)
       values = take_rows(*batch_->column(*call.argument), std::span(&order_.rows[begin], end - begin), context_);
-    const bool cumulative =
-        call.cumulative || call.function == running_sum || (call.function == sum && !call.order_by.empty());
-    return aggregate_partitions(aggregate_of(call.function, bool(values)), values, partition_ends, cumulative);
+    const auto kind = std::get<AggregateKind>(call.function);
+    const bool cumulative = call.cumulative || (kind == AggregateKind::sum && !call.order_by.empty());
+    return aggregate_partitions(aggregate_of(kind, bool(values)), values, partition_ends, cumulative);
   }
 
-  ArrayPtr aggregate(const WindowCall& call) const {
-    TypePtr type = window_result_type(call.function, call.argument ? batch_->column(*call.argument)->type() : nullptr);
-    if (call.function == min || call.function == max) return extreme(call, type);
-    // Sums, averages and counts are never NULL and 64 bits wide, so they can go straight to their rows.
+  ArrayPtr compute(AggregateKind kind, const WindowCall& call) const {
+    const TypePtr type = aggregate_type({kind}, call.argument ? batch_->column(*call.argument)->type() : nullptr);
+    if (definition_of(kind).may_be_null || type->byte_width() != 8) return gather_aggregates(call, type);
+    // Results of 64 bits that are never NULL can go straight to their rows.
     FixedWriter<uint64_t> column(type, size());
     in_tasks([&](size_t, size_t begin, size_t end) {
       const ArrayPtr part = aggregate_places(call, begin, end);
@@ -201,7 +197,7 @@ class Window {
     return column.finish();
   }
 
-  ArrayPtr extreme(const WindowCall& call, const TypePtr& type) const {
+  ArrayPtr gather_aggregates(const WindowCall& call, const TypePtr& type) const {
     std::vector<ArrayPtr> parts(cuts_.size() - 1);
     PoolVector<uint32_t> place_of_row(size());
     in_tasks([&](size_t task, size_t begin, size_t end) {
@@ -220,17 +216,22 @@ class Window {
 
 }  // namespace
 
-WindowFunction window_function_named(std::string_view name) {
-  const auto* found = std::ranges::find(kNames, ascii_upper(name));
-  if (found == kNames.end()) throw Error{ErrorKind::invalid_input, "Unsupported window function: ", name};
-  return static_cast<WindowFunction>(found - kNames.begin());
+WindowCall window_call_named(std::string_view name) {
+  for (const auto& [known, function] : kWindowFunctions)
+    if (equals_ignoring_case(known, name)) return {.function = function};
+  if (equals_ignoring_case("RUNNING_SUM", name)) return {.function = AggregateKind::sum, .cumulative = true};
+  const AggregateDefinition* aggregate = find_aggregate_definition(name);
+  if (aggregate && aggregate->make_states) return {.function = aggregate->kind};
+  throw Error{ErrorKind::invalid_input, "Unsupported window function: ", name};
 }
 
-TypePtr window_result_type(WindowFunction function, const TypePtr& argument) {
-  if (function == percent_rank || function == cume_dist) return arrow::float64();
-  if (is_ranking(function) || function == count) return arrow::int64();
-  if (!argument) throw Error{ErrorKind::invalid_input, kNames[size_t(function)], " requires a column as its argument"};
-  return is_aggregate(function) ? aggregate_type(aggregate_of(function, true), argument) : argument;
+TypePtr window_result_type(WindowFunction function, std::string_view name, const TypePtr& argument) {
+  if (const auto* ranking = std::get_if<Ranking>(&function))
+    return *ranking == percent_rank || *ranking == cume_dist ? arrow::float64() : arrow::int64();
+  if (!argument && function != WindowFunction(AggregateKind::count))
+    throw Error{ErrorKind::invalid_input, ascii_upper(name), " requires a column as its argument"};
+  const auto* kind = std::get_if<AggregateKind>(&function);
+  return kind ? aggregate_type({*kind}, argument) : argument;
 }
 
 std::vector<ArrayPtr> compute_windows(const BatchPtr& batch, std::span<const WindowCall> calls, CallContext& context) {

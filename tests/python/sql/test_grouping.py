@@ -65,7 +65,7 @@ def aggregate(data, keys, calls):
 
 
 def bits(row):
-    """Makes a row equal to another exactly if grouping takes them for the same."""
+    """Makes a row equal to another exactly if all their bits are."""
     return tuple(struct.pack("d", cell) if isinstance(cell, float) else repr(cell) for cell in row)
 
 
@@ -73,8 +73,13 @@ def assert_same(batch, expected):
     assert list(map(bits, rows_of(batch))) == list(map(bits, expected))
 
 
+def as_key(row):
+    """Turns -0.0 into 0.0."""
+    return tuple(cell + 0.0 if isinstance(cell, float) else cell for cell in row)
+
+
 def first_appearances(rows):
-    return list({bits(row): row for row in rows}.values())
+    return list({bits(row): row for row in map(as_key, rows)}.values())
 
 
 KEYS = [[], *([kind] for kind in VALUES), ["coded", "narrow"], ["boolean", "date", "small"], ["text", "wide", "text"]]
@@ -87,12 +92,12 @@ def test_groups_come_in_the_order_of_their_first_rows_with_all_their_values(kind
     data, rows = table(rng, [*kinds, "many", "coded"], [3, 0, 2500, 1, 40, 700, 9, 300])
     groups = {}
     for row in rows:
-        groups.setdefault(bits(row[:-2]), []).append(row)
+        groups.setdefault(bits(as_key(row[:-2])), []).append(row)
 
     def expected(members):
         numbers, texts = ([row[i] for row in members if row[i] is not None] for i in (-2, -1))
         return (
-            *members[0][:-2],
+            *as_key(members[0][:-2]),
             *(len(members), len(texts), len(set(numbers)), len(set(texts)), sum(numbers)),
             *(sum(numbers) / len(numbers) if numbers else 0.0, min(numbers, default=None), max(texts, default=None)),
             float(sorted(numbers)[len(numbers) // 2]) if numbers else None,
@@ -113,7 +118,7 @@ def test_extremes_and_distinct_counts_take_every_type(kind, keys):
     values = [row[0] for row in rows if row[0] is not None]
     ordered = [value for value in values if value == value]
     result = aggregate(data, keys, [("minimum", 0), ("maximum", 0), ("count_distinct", 0)])
-    expected = min(ordered, default=None), max(ordered, default=None), len(set(bits(values)))
+    expected = min(ordered, default=None), max(ordered, default=None), len(set(bits(as_key(values))))
     assert [row[-3:] for row in rows_of(result)] == [expected]
 
 
@@ -178,11 +183,11 @@ def test_set_operations_take_null_for_a_value(kinds, seed):
     rng = random.Random(seed)
     left, lefts = table(rng, kinds, [60, 0, 7, 200])
     right, rights = table(rng, kinds, [5, 12])
-    known = set(map(bits, rights))
+    known = {bits(as_key(row)) for row in rights}
     expected = {
         "unite": lefts + rights,
-        "intersect": [row for row in lefts if bits(row) in known],
-        "except": [row for row in lefts if bits(row) not in known],
+        "intersect": [row for row in lefts if bits(as_key(row)) in known],
+        "except": [row for row in lefts if bits(as_key(row)) not in known],
     }
     for op, rows in expected.items():
         assert_same(p.set_operation(op, True, left, right), rows)

@@ -140,10 +140,15 @@ def test_stopped_anywhere(tmp_path, query, site, message):
         ("1", "SELECT COUNT(*) FROM d a, d b", False),
         ("1", "SELECT a.k FROM d a, d b ORDER BY 1 LIMIT 5", False),
         ("1", "SELECT a.k FROM d a, d b ORDER BY 1 LIMIT 5000000", True),
-        ("1", "SELECT 1 WHERE EXISTS (SELECT DISTINCT note FROM t OFFSET 1)", True),
+        ("1", "SELECT 1 WHERE EXISTS (SELECT note FROM t GROUP BY note OFFSET 1)", True),
+        ("1", "SELECT DISTINCT note FROM t", False),
+        ("1", "SELECT 'x' EXCEPT SELECT note FROM t", False),
         ("1", "WITH RECURSIVE r(k) AS (SELECT k FROM d UNION ALL SELECT k FROM r) SELECT 1 FROM r", True),
-        (" +1 ", "SELECT DISTINCT note FROM t", True),
-        *((junk, "SELECT DISTINCT note FROM t", False) for junk in ["0", "", "-1", "1 MB", str(2**44), str(2**64 + 1)]),
+        (" +1 ", "SELECT note FROM t GROUP BY note", True),
+        *(
+            (junk, "SELECT note FROM t GROUP BY note", False)
+            for junk in ["0", "", "-1", "1 MB", str(2**44), str(2**64 + 1)]
+        ),
     ],
 )
 def test_memory_limit(session, monkeypatch, limit, query, refused):

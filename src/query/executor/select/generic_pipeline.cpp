@@ -150,8 +150,7 @@ void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& wind
 void Execution::keep_distinct(Relation& rows, const Slots& keys, const Slots& later, uint64_t enough) {
   if (keys.empty()) return;
   compute_slots(rows, keys, later);
-  Stream distinct =
-      distinct_rows(rows.take_stream(), rows.positions(slot_union(keys, {})), run_.charge, run_.context, enough);
+  Stream distinct = distinct_rows(rows.take_stream(), rows.positions(slot_union(keys, {})), run_.context, enough);
   rows = Relation(run_, rows.slots(), std::move(distinct));
 }
 

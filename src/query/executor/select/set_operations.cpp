@@ -54,7 +54,7 @@ Relation Execution::unite_all(std::span<Relation> parts) {
 }
 
 Relation Execution::apply(SetOperator set_operator, bool all, Relation left, Relation right) {
-  Stream rows = set_operation(set_operator, all, left.take_stream(), right.take_stream(), run_.charge, run_.context);
+  Stream rows = set_operation(set_operator, all, left.take_stream(), right.take_stream(), run_.context);
   return all ? Relation(run_, left.slots(), std::move(rows), {&left, &right})
              : Relation(run_, left.slots(), std::move(rows));
 }

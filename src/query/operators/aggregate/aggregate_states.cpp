@@ -5,13 +5,22 @@
 
 #include <vector>
 
+#include "base/assert.h"
 #include "base/pool_vector.h"
+#include "compute/aggregate_rules.h"
 #include "data/array_writer.h"
 #include "data/text_column.h"
-#include "query/operators/aggregate/aggregate_rules.h"
 #include "query/operators/columns.h"
 
 namespace quorvane {
+
+struct StatesRequest {
+  AggregateStyle style;
+  TypePtr input;  // As the states read it. Null if they read no values.
+  TypePtr result;
+  int partition_bits;
+};
+
 namespace {
 
 /// Returns an object whose operator[] gives the input of a row.
@@ -124,6 +133,15 @@ class StatesOf final : public AggregateStates {
     return writer.finish(type_);
   }
 
+  ArrayPtr finish_tallies(std::span<const Tally> tallies) const override {
+    if constexpr (requires { Rule::from(tallies[0]); }) {
+      Writer writer(tallies.size());
+      for (const Tally& tally : tallies) writer.add(rule_.result(Rule::from(tally)));
+      return writer.finish(type_);
+    }
+    unreachable();
+  }
+
   ArrayPtr finish_partitions(const arrow::Array* values, std::span<const uint32_t> partition_ends,
                              bool cumulative) const override {
     Writer writer(partition_ends.empty() ? 0 : partition_ends.back());
@@ -155,72 +173,72 @@ class StatesOf final : public AggregateStates {
 };
 
 /// Returns the type that the states read. An input that the aggregate can't compute with is read as all NULLs.
-TypePtr state_input_type(const Aggregate& aggregate, const TypePtr& input) {
+TypePtr state_input_type(StateInput reads, const TypePtr& input) {
   const TypePtr type = plain_type(input);
-  const bool is_extreme = aggregate.kind == AggregateKind::minimum || aggregate.kind == AggregateKind::maximum;
-  if (is_extreme && (is_text(*type) || is_bytes(*type))) return type;
+  const bool takes_any_order = reads == StateInput::ordered;
+  if (takes_any_order && (is_text(*type) || is_bytes(*type))) return type;
   const TypePtr wide = widened_type(type);
-  return arrow::is_numeric((is_extreme ? wide : type)->id()) ? wide : arrow::null();
+  return arrow::is_numeric((takes_any_order ? wide : type)->id()) ? wide : arrow::null();
 }
 
-struct StatesMaker {
-  const Aggregate& aggregate;
-  TypePtr type;
-  int partition_bits;
+template <class Rule>
+std::unique_ptr<AggregateStates> states_with(Rule rule, const StatesRequest& request) {
+  return std::make_unique<StatesOf<Rule>>(rule, request.result, request.partition_bits);
+}
 
-  template <class Rule>
-  std::unique_ptr<AggregateStates> with(Rule rule) const {
-    return std::make_unique<StatesOf<Rule>>(rule, type, partition_bits);
-  }
+/// Returns states with the rule that `rule_for` makes, given a number of the input's type.
+std::unique_ptr<AggregateStates> number_states(const StatesRequest& request, auto rule_for) {
+  if (request.input->id() == arrow::Type::DOUBLE) return states_with(rule_for(double{}), request);
+  if (request.input->id() == arrow::Type::UINT64) return states_with(rule_for(uint64_t{}), request);
+  return states_with(rule_for(int64_t{}), request);
+}
 
-  template <class T>
-  std::unique_ptr<AggregateStates> of_numbers() const {
-    const bool is_item = aggregate.style == AggregateStyle::item;
-    if (aggregate.kind == AggregateKind::minimum) return with(ExtremeRule<T, false>{});
-    if (aggregate.kind == AggregateKind::maximum) return with(ExtremeRule<T, true>{});
-    if (aggregate.kind == AggregateKind::sum && is_item) return with(SumRule<T>{});
-    return with(CountedSumRule<T>{.divides = aggregate.kind == AggregateKind::average,
-                                  .without_values = is_item ? std::optional(0.0) : std::nullopt});
-  }
-};
+std::unique_ptr<AggregateStates> counted_sum_states(const StatesRequest& request, bool divides) {
+  const auto without_values = request.style == AggregateStyle::item ? std::optional(0.0) : std::nullopt;
+  return number_states(request, [&]<class T>(T) { return CountedSumRule<T>{divides, without_values}; });
+}
 
-bool is_count(AggregateKind kind) { return kind == AggregateKind::count_rows || kind == AggregateKind::count; }
+template <bool Largest>
+std::unique_ptr<AggregateStates> extreme_states(const StatesRequest& request) {
+  if (is_text(*request.input) || is_bytes(*request.input)) return states_with(TextExtremeRule<Largest>{}, request);
+  return number_states(request, []<class T>(T) { return ExtremeRule<T, Largest>{}; });
+}
 
 }  // namespace
 
-bool has_fixed_state(AggregateKind kind) {
-  using enum AggregateKind;
-  return is_count(kind) || kind == sum || kind == average || kind == minimum || kind == maximum;
+std::unique_ptr<AggregateStates> count_states(const StatesRequest& request) {
+  return states_with(CountRule{}, request);
 }
 
+std::unique_ptr<AggregateStates> sum_states(const StatesRequest& request) {
+  if (request.style == AggregateStyle::expression) return counted_sum_states(request, false);
+  return number_states(request, []<class T>(T) { return SumRule<T>{}; });
+}
+
+std::unique_ptr<AggregateStates> average_states(const StatesRequest& request) {
+  return counted_sum_states(request, true);
+}
+std::unique_ptr<AggregateStates> minimum_states(const StatesRequest& request) { return extreme_states<false>(request); }
+std::unique_ptr<AggregateStates> maximum_states(const StatesRequest& request) { return extreme_states<true>(request); }
+
 ArrayPtr state_input(const Aggregate& aggregate, const ArrayPtr& column) {
-  if (aggregate.kind == AggregateKind::count_rows) return nullptr;
+  const StateInput reads = definition_of(aggregate.kind).reads;
+  if (reads == StateInput::rows) return nullptr;
   const ArrayPtr values = with_plain_nulls(column);
-  if (aggregate.kind == AggregateKind::count) {
+  if (reads == StateInput::validity) {
     if (values->null_count() == 0) return nullptr;
     const BufferPtr& validity = values->null_bitmap();
     return std::make_shared<arrow::BooleanArray>(values->length(), validity, validity, values->null_count(),
                                                  values->offset());
   }
-  if (state_input_type(aggregate, values->type())->id() != arrow::Type::NA) return widened(values);
+  if (state_input_type(reads, values->type())->id() != arrow::Type::NA) return widened(values);
   return make_null_array(arrow::int64(), values->length());
 }
 
 std::unique_ptr<AggregateStates> make_states(const Aggregate& aggregate, const TypePtr& input, int partition_bits) {
-  const StatesMaker make{aggregate, aggregate_type(aggregate, input), partition_bits};
-  if (is_count(aggregate.kind)) return make.with(CountRule{});
-  switch (state_input_type(aggregate, input)->id()) {
-    case arrow::Type::NA:
-    case arrow::Type::INT64:
-      return make.of_numbers<int64_t>();
-    case arrow::Type::UINT64:
-      return make.of_numbers<uint64_t>();
-    case arrow::Type::DOUBLE:
-      return make.of_numbers<double>();
-    default:
-      return aggregate.kind == AggregateKind::minimum ? make.with(TextExtremeRule<false>{})
-                                                      : make.with(TextExtremeRule<true>{});
-  }
+  const AggregateDefinition& definition = definition_of(aggregate.kind);
+  const TypePtr read_as = input ? state_input_type(definition.reads, input) : nullptr;
+  return definition.make_states({aggregate.style, read_as, aggregate_type(aggregate, input), partition_bits});
 }
 
 }  // namespace quorvane

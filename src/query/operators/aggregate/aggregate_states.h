@@ -10,6 +10,8 @@
 
 namespace quorvane {
 
+struct Tally;
+
 /// The states of one aggregate, in 2^n partitions. One thread works on a partition at a time.
 /// All `values` parameters take what `state_input` returns.
 class AggregateStates {
@@ -32,16 +34,24 @@ class AggregateStates {
   /// Returns the results of groups whose ids have their partition in the low bits.
   virtual ArrayPtr finish(std::span<const uint32_t> ids) const = 0;
 
+  /// Returns the result for each tally, of an aggregate that follows from one. It leaves the states untouched.
+  virtual ArrayPtr finish_tallies(std::span<const Tally>) const = 0;
+
   /// Implements `aggregate_partitions`. It leaves this object's states untouched.
   virtual ArrayPtr finish_partitions(const arrow::Array* values, std::span<const uint32_t> partition_ends,
                                      bool cumulative) const = 0;
 };
 
-bool has_fixed_state(AggregateKind);
-
 /// Returns the column as the states read it, or null if they only need its row count.
 ArrayPtr state_input(const Aggregate&, const ArrayPtr& column);
 
 std::unique_ptr<AggregateStates> make_states(const Aggregate&, const TypePtr& input, int partition_bits = 0);
+
+// The table of aggregates names these.
+std::unique_ptr<AggregateStates> count_states(const StatesRequest&);
+std::unique_ptr<AggregateStates> sum_states(const StatesRequest&);
+std::unique_ptr<AggregateStates> average_states(const StatesRequest&);
+std::unique_ptr<AggregateStates> minimum_states(const StatesRequest&);
+std::unique_ptr<AggregateStates> maximum_states(const StatesRequest&);
 
 }  // namespace quorvane

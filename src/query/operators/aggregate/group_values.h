@@ -7,12 +7,10 @@
 
 #include "base/call_context.h"
 #include "base/function_ref.h"
-#include "query/operators/aggregate/aggregate.h"
+#include "query/operators/aggregate/grouping.h"
 #include "query/operators/aggregate/partitioned_groups.h"
 
 namespace quorvane {
-
-inline constexpr uint64_t kBytesPerKeptValue = 8;
 
 /// One batch without its NULLs: the GroupId of each row, as UInt32, and its value.
 struct GroupedValues {
@@ -36,7 +34,7 @@ class GroupValues {
 };
 
 /// Serves percentiles and the lists of texts.
-std::unique_ptr<GroupValues> make_value_lists(const TypePtr& input);
+std::unique_ptr<GroupValues> make_value_lists(const TypePtr& input, bool has_one_group);
 
 /// Serves COUNT(DISTINCT). With `has_one_group` the group ids are ignored.
 std::unique_ptr<GroupValues> make_distinct_counts(const TypePtr& input, bool has_one_group);

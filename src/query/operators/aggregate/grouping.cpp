@@ -18,7 +18,6 @@
 namespace quorvane {
 namespace {
 
-constexpr uint64_t kBytesPerGroup = 112;
 constexpr uint64_t kWeightOfBatch = 64;
 
 /// What the aggregates need of one batch, beside its PartitionedKeys.
@@ -80,7 +79,7 @@ size_t place_in(std::vector<T>& list, const T& item) {
 /// keys are output), aggregates with a fixed-size state, and holistic aggregates, which keep their values.
 class Aggregation {
  public:
-  Aggregation(ArrowSchemaPtr input, std::span<const int> keys, std::vector<Aggregate> aggregates, MemoryCharge& charge,
+  Aggregation(ArrowSchemaPtr input, std::span<const int> keys, std::vector<Aggregate> aggregates, MemoryCharge* charge,
               CallContext& context)
       : input_(std::move(input)),
         keys_(keys.begin(), keys.end()),
@@ -109,7 +108,7 @@ class Aggregation {
     if (!groups_) start(0);
     const size_t id_limit = std::max<size_t>(groups_->id_limit(), 1);
     groups_.reset();
-    for (const auto& values : kept_) values->close(id_limit, charge_, context_);
+    for (const auto& values : kept_) values->close(id_limit, *charge_, context_);
   }
 
   /// Adds a group without rows, after `read` has found none.
@@ -126,8 +125,8 @@ class Aggregation {
     std::vector<ArrayPtr> columns;
     for (size_t i = 0; i < aggregates_.size(); ++i) {
       if (aggregates_[i].kind == AggregateKind::first)
-        columns.push_back(groups.firsts[places_[i]]);
-      else if (has_fixed_state(aggregates_[i].kind))
+        columns.push_back(first_values(groups, places_[i]));
+      else if (definition_of(aggregates_[i].kind).make_states)
         columns.push_back(states_.finish(places_[i], groups.ids));
       else
         columns.push_back(kept_[places_[i]]->finish(aggregates_[i], groups.ids));
@@ -136,15 +135,18 @@ class Aggregation {
   }
 
  private:
+  ArrayPtr first_values(const NewGroups& groups, size_t place) const {
+    const bool is_key = std::ranges::count(keys_, first_columns_[place]) > 0;
+    return is_key ? with_canonical_floats(groups.firsts[place]) : groups.firsts[place];
+  }
+
   /// Returns the aggregate's index among those of its sort.
   size_t assign_place(const Aggregate& aggregate) {
     if (aggregate.kind == AggregateKind::first) return place_in(first_columns_, aggregate.column);
-    if (has_fixed_state(aggregate.kind)) return states_.add(aggregate, input_type(aggregate));
-    const bool is_count = aggregate.kind == AggregateKind::count_distinct;
-    const size_t place = place_in(kept_columns_, std::pair(aggregate.column, is_count));
-    if (place == kept_.size())
-      kept_.push_back(is_count ? make_distinct_counts(input_type(aggregate), keys_.empty())
-                               : make_value_lists(input_type(aggregate)));
+    const AggregateDefinition& definition = definition_of(aggregate.kind);
+    if (definition.make_states) return states_.add(aggregate, input_type(aggregate));
+    const size_t place = place_in(kept_columns_, std::pair(aggregate.column, definition.make_values));
+    if (place == kept_.size()) kept_.push_back(definition.make_values(input_type(aggregate), keys_.empty()));
     return place;
   }
 
@@ -193,7 +195,7 @@ class Aggregation {
   AggregateInputs pack_inputs(const arrow::RecordBatch& batch, const PartitionedKeys& keys) const {
     AggregateInputs inputs{.states = states_.pack(batch, keys)};
     for (int column : first_columns_) inputs.firsts.push_back(keys.by_entry(batch.column(column)));
-    for (const auto& [column, is_count] : kept_columns_) inputs.kept.push_back(batch.column(column));
+    for (const auto& [column, make_values] : kept_columns_) inputs.kept.push_back(batch.column(column));
     return inputs;
   }
 
@@ -219,13 +221,13 @@ class Aggregation {
     };
     for (NewGroups& groups : map_ordered(context_, round.batches.size(), find_new)) {
       if (groups.ids.empty()) continue;
-      charge_.add(groups.bytes);
+      if (charge_) charge_->add(groups.bytes);
       group_count_ += groups.ids.size();
       found_.push_back(std::move(groups));
     }
     for (size_t place = 0; place < kept_.size(); ++place) {
       auto batch = [&](size_t i) { return grouped_values(round.batches[i], round.inputs[i].kept[place]); };
-      kept_[place]->add(round.batches.size(), batch, charge_, context_);
+      kept_[place]->add(round.batches.size(), batch, *charge_, context_);
     }
   }
 
@@ -234,12 +236,12 @@ class Aggregation {
   const KeyLayout layout_;
   const std::vector<Aggregate> aggregates_;
   std::vector<size_t> places_;
-  MemoryCharge& charge_;
+  MemoryCharge* charge_;  // Null for DISTINCT, which keeps no values for aggregates.
   CallContext& context_;
 
   std::vector<int> first_columns_;
   StateAggregates states_;
-  std::vector<std::pair<int, bool>> kept_columns_;  // The column, and whether it is only counted.
+  std::vector<std::pair<int, decltype(AggregateDefinition::make_values)>> kept_columns_;
   std::vector<std::unique_ptr<GroupValues>> kept_;
 
   std::optional<PartitionedGroups> groups_;
@@ -261,7 +263,7 @@ Stream aggregate_rows(const Stream& input, std::span<const int> keys, std::span<
   std::ranges::transform(keys, std::back_inserter(columns), first_of);
   columns.insert(columns.end(), aggregates.begin(), aggregates.end());
 
-  auto aggregation = std::make_shared<Aggregation>(input.schema, keys, columns, charge, context);
+  auto aggregation = std::make_shared<Aggregation>(input.schema, keys, columns, &charge, context);
   arrow::FieldVector fields;
   for (const Aggregate& column : columns)
     fields.push_back(arrow::field("", aggregate_type(column, aggregation->input_type(column))));
@@ -270,11 +272,10 @@ Stream aggregate_rows(const Stream& input, std::span<const int> keys, std::span<
   return results_of(aggregation, arrow::schema(fields));
 }
 
-Stream distinct_rows(const Stream& input, std::span<const int> keys, MemoryCharge& charge, CallContext& context,
-                     uint64_t enough) {
+Stream distinct_rows(const Stream& input, std::span<const int> keys, CallContext& context, uint64_t enough) {
   std::vector<Aggregate> columns;
   for (int column = 0; column < input.schema->num_fields(); ++column) columns.push_back(first_of(column));
-  auto aggregation = std::make_shared<Aggregation>(input.schema, keys, columns, charge, context);
+  auto aggregation = std::make_shared<Aggregation>(input.schema, keys, columns, nullptr, context);
   aggregation->read(input, enough);
   return results_of(aggregation, input.schema);
 }

@@ -1,10 +1,10 @@
 // Hash grouping by key columns: for aggregates, for DISTINCT and for the partitions of windows.
 //
-// Keys of every type are equal if their bits are, and NULL is a value like any other. Groups come in the order of their
-// first rows, and no result depends on the number of workers.
+// Keys are equal if their bits are, except that 0.0 and -0.0 are one key, shown as 0.0, and so are all NaNs. NULL is a
+// value like any other. Groups come in the order of their first rows, and no result depends on the number of workers.
 //
 // These are pipeline breakers: they consume their input at once, on the pool, and the returned stream only hands out
-// the result. Each group is charged 112 bytes plus the length of its texts, and each value kept for an aggregate 8.
+// the result.
 #pragma once
 
 #include <span>
@@ -17,13 +17,19 @@
 
 namespace quorvane {
 
+/// What GROUP BY charges to the memory budget for each group, beside the length of its texts, and for each value that
+/// it keeps for an aggregate.
+inline constexpr uint64_t kBytesPerGroup = 112;
+inline constexpr uint64_t kBytesPerKeptValue = 8;
+
 /// Returns a row for each group: its keys, then its aggregates. Without keys there is one group,
 /// even if there are no rows. The columns have no names.
 Stream aggregate_rows(const Stream&, std::span<const int> keys, std::span<const Aggregate>, MemoryCharge&,
                       CallContext&);
 
 /// Returns the first row of each group, with all columns. Stops reading soon after it has found `enough` of them.
-Stream distinct_rows(const Stream&, std::span<const int> keys, MemoryCharge&, CallContext&, uint64_t enough = kNoLimit);
+/// It charges nothing, since its result is no larger than its input.
+Stream distinct_rows(const Stream&, std::span<const int> keys, CallContext&, uint64_t enough = kNoLimit);
 
 struct GroupAssignment {
   std::vector<uint32_t> group_of_row;

@@ -183,7 +183,7 @@ KeyWords::KeyWords(const KeyLayout& layout, std::span<const ArrayPtr> columns, s
   if (rows == 0) return;
   bool has_null_numbers = false;
   for (const ArrayPtr& column : columns) {
-    borrowed_.push_back(widened(with_plain_nulls(column)));
+    borrowed_.push_back(with_canonical_floats(widened(with_plain_nulls(column))));
     has_null_numbers |= is_number(borrowed_.back()->type()) && borrowed_.back()->null_count() > 0;
   }
   width_ = layout.value_words + (has_null_numbers ? layout.null_words : 0);

@@ -124,6 +124,8 @@ class ValueLists final : public GroupValues {
 
 }  // namespace
 
-std::unique_ptr<GroupValues> make_value_lists(const TypePtr& input) { return std::make_unique<ValueLists>(input); }
+std::unique_ptr<GroupValues> make_value_lists(const TypePtr& input, bool) {
+  return std::make_unique<ValueLists>(input);
+}
 
 }  // namespace quorvane
