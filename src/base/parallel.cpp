@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "base/fork.h"
+#include "base/worker_limit.h"
 
 namespace quorvane {
 namespace {
@@ -183,7 +184,8 @@ size_t count_usable_processors() {
 void parallel_for(CallContext& context, size_t tasks, FunctionRef<void(size_t)> task) {
   Loop loop(context, tasks, task);
   const size_t limit = worker_limit;
-  const size_t workers = std::min({tasks, worker_count(), limit ? limit : tasks});
+  size_t workers = std::min({tasks, worker_count(), limit ? limit : tasks});
+  if (WorkerLimit* of_query = WorkerLimit::current()) workers = of_query->grant(workers);
   if (workers <= 1)
     loop.run_tasks();
   else

@@ -7,7 +7,6 @@
 #include "data/storage_error.h"
 #include "query/session/views.h"
 #include "storage/format/stale_temporaries.h"
-#include "storage/index/index_manager.h"
 
 namespace quorvane::python {
 namespace {
@@ -144,15 +143,6 @@ void failing_as(std::string_view failure, FunctionRef<void()> step) {
 
 void flush_memtable(Table& table, CallContext& context) {
   failing_as("Failed to flush buffered row", [&] { table.flush_memtable(context); });
-}
-
-bool has_indexes(Table& table, const TableSchema& schema) {
-  try {
-    return !IndexManager(table).definitions(schema).empty();
-  } catch (const Error& error) {
-    if (error.kind() != ErrorKind::invalid_data) throw;
-    return true;
-  }
 }
 
 RowIds row_ids_from(const std::vector<int64_t>& numbers) {

@@ -87,9 +87,6 @@ void failing_as(std::string_view failure, FunctionRef<void()> step);
 /// Writes out the table's memtable, if `store_one_memtable` has left rows in it.
 void flush_memtable(Table&, CallContext&);
 
-/// Tells whether the table has indexes. A damaged index catalog counts as having some.
-bool has_indexes(Table&, const TableSchema&);
-
 /// Converts an id from Python. A negative one becomes 0, which no row has.
 inline RowId row_id_from(int64_t id) { return RowId(std::max<int64_t>(id, 0)); }
 RowIds row_ids_from(const std::vector<int64_t>&);

@@ -5,6 +5,7 @@
 #include "python/connection.h"
 #include "storage/format/block_compression.h"
 #include "storage/format/segment.h"
+#include "storage/index/index_manager.h"
 #include "storage/scan/read.h"
 #include "storage/table/table_writer.h"
 

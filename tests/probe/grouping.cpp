@@ -3,11 +3,13 @@
 #include "query/operators/aggregate/grouping.h"
 
 #include "probe.h"
+#include "query/executor/select/scan_aggregation.h"
 #include "query/operators/collect.h"
 #include "query/operators/columns.h"
 #include "query/operators/join.h"
 #include "query/operators/set_operation.h"
 #include "query/operators/work_sizes.h"
+#include "storage/format/segment_cache.h"
 
 namespace quorvane::python {
 namespace {
@@ -45,7 +47,13 @@ BatchPtr combine(std::string_view op, bool all, const Batches& left, const Batch
   return collect(set_operation(chosen, all, stream_from(left), stream_from(right), context), context);
 }
 
+uint64_t count_runs(std::string_view runner) {
+  return times_run(by_name<ScanRunner>(runner, {"totals", "fused_pass", "bitsets", "per_group_filter"}));
+}
+
 const Functions kFunctions{
+    function<count_runs>("times_run(runner)", "Counts how often a runner over encoded columns has answered."),
+    function<SegmentCache::reset>("reset_segment_cache(capacity)", "Empties it, and sets its capacity in bytes."),
     function<aggregate>("aggregate_rows(table, keys, kinds, columns)",
                         "Computes an aggregate of each kind, over its column."),
     function<join_tables>("join_rows(kind, left, right, keys)", "Joins by the same columns of both sides."),

@@ -14,6 +14,7 @@ LAYERS = [
     "storage/catalog",
     "storage/snapshot",
     "storage/scan",
+    "storage/aggregate",
     "storage/on_demand",
     "storage",  # table/, index/ and constraints/ include each other.
     "storage/statistics",

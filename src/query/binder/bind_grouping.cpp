@@ -5,6 +5,7 @@
 #include "data/cell.h"
 #include "query/ast/print.h"
 #include "query/ast/walk.h"
+#include "query/binder/aggregate_shape.h"
 #include "query/binder/binder.h"
 #include "query/expressions/casts.h"
 #include "query/expressions/logic.h"
@@ -72,6 +73,12 @@ void SelectBinder::bind_group_keys(const sql::SelectStatement& statement) {
     Slot slot = bind_group_key(*key, statement.columns);
     if (!std::ranges::count(keys, slot)) keys.push_back(slot);
   }
+}
+
+void SelectBinder::describe_aggregation(const sql::SelectStatement& statement) {
+  const auto* table = select_->sources.size() == 1 ? std::get_if<StoredTable>(&select_->sources.front().rows) : nullptr;
+  if (table && (select_->grouping || statement.distinct))
+    select_->shape = std::make_shared<const AggregateShape>(statement, *table->snapshot->schema);
 }
 
 Slot SelectBinder::bind_group_key(const sql::SqlExpr& key, const std::vector<sql::SelectColumn>& items) {

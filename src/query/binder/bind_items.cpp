@@ -4,6 +4,7 @@
 
 #include "query/ast/print.h"
 #include "query/ast/walk.h"
+#include "query/binder/aggregate_shape.h"
 #include "query/binder/binder.h"
 
 namespace quorvane {
@@ -73,7 +74,8 @@ void SelectBinder::bind_item(const sql::SelectColumn& item, bool lone) {
       [&](const sql::ColumnAlias& column) { bind_named_column(column.column, column.alias); },
       [&](const sql::Aggregate& aggregate) { bind_aggregate_item(aggregate); },
       [&](const sql::Expression& computed) {
-        add_computed_item(*computed.expr, computed.alias, has_windows_ ? "expression" : "expr");
+        const auto by_shape = select_->shape ? select_->shape->name_of_item(item) : std::nullopt;
+        add_computed_item(*computed.expr, computed.alias, by_shape.value_or(has_windows_ ? "expression" : "expr"));
       },
       [&](const sql::WindowFunction& computed) {
         auto calls = sql::window_calls(*computed.expr);

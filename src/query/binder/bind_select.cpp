@@ -4,7 +4,9 @@
 
 #include "base/stack.h"
 #include "data/text_column.h"
+#include "query/ast/print.h"
 #include "query/ast/walk.h"
+#include "query/binder/aggregate_shape.h"
 #include "query/binder/binder.h"
 #include "query/expressions/logic.h"
 
@@ -60,6 +62,7 @@ void SelectBinder::bind(const sql::SelectStatement& statement, ColumnsBy columns
 
 void SelectBinder::bind_after_where(const sql::SelectStatement& statement, ColumnsBy columns_by) {
   bind_group_keys(statement);
+  describe_aggregation(statement);
   bind_items(statement, columns_by);
   bind_having(statement.having);
   bind_window_items(statement);
@@ -138,7 +141,12 @@ BoundPtr SelectBinder::bind_value(const sql::SqlExpr& expr, Clause clause, Place
 }
 
 Slot SelectBinder::bind_slot(const sql::SqlExpr& expr, Clause clause, Place place) {
-  return slots().computing(bind_value(expr, clause, place));
+  BoundPtr value = bind_value(expr, clause, place);
+  if (form_of_call(expr) == KeyForm::other || value->column() || value->is_uniform()) return slots().computing(value);
+  return slots().add({.type = value->type(),
+                      .inputs = columns_read(*value),
+                      .expression = value,
+                      .function_name = sql::debug_text(expr)});
 }
 
 BoundPtr SelectBinder::bind_outside(const sql::SqlExpr& expr, Clause clause) {

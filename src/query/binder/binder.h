@@ -143,6 +143,7 @@ class SelectBinder {
 
   // bind_grouping.cpp
   void bind_group_keys(const sql::SelectStatement&);
+  void describe_aggregation(const sql::SelectStatement&);
   Slot bind_group_key(const sql::SqlExpr&, const std::vector<sql::SelectColumn>&);
   void bind_having(const sql::ExprPtr&);
   void bind_aggregate_item(const sql::Aggregate&);

@@ -25,6 +25,7 @@ namespace sql {
 struct SelectStatement;
 }
 
+class AggregateShape;
 struct BoundSelect;
 using SelectPtr = std::shared_ptr<const BoundSelect>;
 using Conditions = std::vector<BoundPtr>;  // All must hold. Each is tested on the rows that those before it left.
@@ -179,8 +180,9 @@ struct BoundSelect {
 
   /// The SELECT as it was written, for the gates of fast paths. Null if there is none, or if this one has been changed.
   const sql::SelectStatement* statement = nullptr;
-  bool only_counts_table = false;       // The statement is written SELECT COUNT(*) FROM t.
-  std::optional<int64_t> looked_up_id;  // The 5 of a WHERE that is written _id = 5.
+  std::shared_ptr<const AggregateShape> shape;  // Set if the statement groups or deduplicates one stored table.
+  bool only_counts_table = false;               // The statement is written SELECT COUNT(*) FROM t.
+  std::optional<int64_t> looked_up_id;          // The 5 of a WHERE that is written _id = 5.
 
   bool keeps_every_row_in_order() const {
     return windows.empty() && distinct.empty() && distinct_on.empty() && offset == 0 && limit == kNoLimit;

@@ -31,4 +31,21 @@ std::optional<int> simple_column_predicate(const sql::SqlExpr&, const TableSchem
 /// Recognises one to eight ranges under AND, and returns the column of each. The list is empty for any other shape.
 std::vector<int> range_conjunction_list(const sql::SqlExpr&, const TableSchema&);
 
+/// Recognises s LIKE 'x%', with no other wildcard.
+std::optional<int> prefix_like_predicate(const sql::SqlExpr&, const TableSchema&);
+
+/// Recognises a literal compared with an expression over one text column, such as UPPER(s) = 'X'.
+std::optional<int> text_function_predicate(const sql::SqlExpr&, const TableSchema&);
+
+/// Recognises x NOT BETWEEN 1 AND 5 AND s NOT LIKE 'p', in either order.
+bool is_not_between_and_not_like(const sql::SqlExpr&, const TableSchema&);
+
+/// Recognises AND, OR and NOT over = and IN on the key column and over ranges and IN on at most two numeric columns,
+/// and returns the latter. A list has at most 16 values.
+std::optional<std::vector<int>> fused_predicate_lanes(const sql::SqlExpr&, int key_column, const TableSchema&);
+
+/// Recognises AND and OR over comparisons with constants, IN, BETWEEN and IS [NOT] NULL, on columns of numbers, texts
+/// and booleans.
+bool is_scan_predicate(const sql::SqlExpr&, const TableSchema&);
+
 }  // namespace quorvane

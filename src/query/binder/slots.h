@@ -28,6 +28,7 @@ struct SlotDefinition {
   std::shared_ptr<const CorrelatedSubquery> subquery = nullptr;
   const std::string* json_path = nullptr;  // Set if the expression is GET_JSON_OBJECT of its input, at this path.
   bool is_dimensionless_vector = false;    // A vector column that has never held a vector; its type is text.
+  std::string function_name = {};          // Set if it is MOD or SUBSTR of its input, and tells the constants.
 };
 
 class SlotTable {

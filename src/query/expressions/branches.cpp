@@ -82,6 +82,18 @@ class Case final : public BoundExpr {
         conditions_(conditions),
         matches_(std::move(matches)) {}
 
+  std::optional<CaseBranches> branches() const {
+    const auto first = operands().begin();
+    CaseBranches parts{.conditions = {first + results_, first + results_ + conditions_},
+                       .results = {first, first + conditions_},
+                       .otherwise = results_ > conditions_ ? first[conditions_] : make_null(type())};
+    if (matches_.empty()) return parts;
+    const BoundPtr& subject = operands().back();
+    if (!subject->column()) return std::nullopt;
+    for (BoundPtr& candidate : parts.conditions) candidate = make_comparison(subject, Comparator::equal, candidate);
+    return parts;
+  }
+
  private:
   ArrayPtr compute(const Block& block) const override {
     ArrayPtr subject = matches_.empty() ? nullptr : operands().back()->values(block);
@@ -157,6 +169,11 @@ BoundPtr make_simple_case(BoundPtr subject, std::vector<BoundPtr> candidates, st
   for (const BoundPtr& candidate : candidates)
     matches.push_back(make_comparison(as_column(0, subject), Comparator::equal, as_column(1, candidate)));
   return make_case(std::move(subject), std::move(matches), candidates, std::move(results));
+}
+
+std::optional<CaseBranches> case_branches(const BoundExpr& expression) {
+  const auto* node = dynamic_cast<const Case*>(&expression);
+  return node ? node->branches() : std::nullopt;
 }
 
 BoundPtr make_coalesce(std::vector<BoundPtr> values) {

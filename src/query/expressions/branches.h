@@ -14,6 +14,16 @@ BoundPtr make_case(std::vector<BoundPtr> conditions, std::vector<BoundPtr> resul
 /// Like `make_case` with the conditions `subject = candidate`, but evaluates the subject only once.
 BoundPtr make_simple_case(BoundPtr subject, std::vector<BoundPtr> candidates, std::vector<BoundPtr> results);
 
+/// The parts of a CASE. A missing ELSE is a NULL constant.
+struct CaseBranches {
+  std::vector<BoundPtr> conditions;
+  std::vector<BoundPtr> results;
+  BoundPtr otherwise;
+};
+
+/// Takes a CASE apart, or returns nothing for any other expression. A subject must be a column.
+std::optional<CaseBranches> case_branches(const BoundExpr&);
+
 /// Gives each row the first of the values that isn't NULL.
 BoundPtr make_coalesce(std::vector<BoundPtr> values);
 

@@ -1,6 +1,7 @@
 #include "query/operators/columns.h"
 
 #include <arrow/array.h>
+#include <arrow/buffer.h>
 #include <arrow/compute/cast.h>
 #include <arrow/record_batch.h>
 
@@ -10,6 +11,7 @@
 
 #include "base/error.h"
 #include "base/platform.h"
+#include "base/prefetch.h"
 #include "compute/aggregate_rules.h"
 #include "data/array_writer.h"
 #include "data/take_rows.h"
@@ -17,6 +19,12 @@
 
 namespace quorvane {
 namespace {
+
+class ScratchBuffer final : private PoolVector<uint64_t>, public arrow::MutableBuffer {
+ public:
+  explicit ScratchBuffer(size_t words)
+      : vector(words), MutableBuffer(reinterpret_cast<uint8_t*>(vector::data()), words * sizeof(uint64_t)) {}
+};
 
 bool is_time_like(const arrow::DataType& type) {
   return arrow::is_temporal(type.id()) || type.id() == arrow::Type::DURATION;
@@ -93,6 +101,23 @@ PoolVector<uint32_t> valid_rows(const arrow::Array& column) {
   }
   rows.resize(count);
   return rows;
+}
+
+ArrayPtr scatter_rows(const ArrayPtr& column, std::span<const uint32_t> places) {
+  if (arrow::is_numeric(column->type_id()) && column->type()->byte_width() == 8 && column->null_count() == 0) {
+    // Scattering reads the column once; gathering would fetch each of its cache lines for eight partitions.
+    const auto* values = column->data()->GetValues<uint64_t>(1);
+    auto scattered = std::make_shared<ScratchBuffer>(places.size());
+    auto* out = scattered->mutable_data_as<uint64_t>();
+    for (size_t row = 0; row < places.size(); ++row) {
+      prefetch_ahead(out + places[row], kCacheLineBytes);
+      out[places[row]] = values[row];
+    }
+    return make_array(column->type(), places.size(), std::move(scattered));
+  }
+  PoolVector<uint32_t> rows(places.size());
+  for (size_t row = 0; row < rows.size(); ++row) rows[places[row]] = row;
+  return take_rows(*column, rows);
 }
 
 uint64_t text_bytes(const arrow::Array& column) {

@@ -23,6 +23,9 @@ ArrayPtr with_canonical_floats(const ArrayPtr&);
 /// Returns the rows that aren't NULL in a column with plain NULLs.
 PoolVector<uint32_t> valid_rows(const arrow::Array&);
 
+/// Returns the column with each row at its place. The places must be a permutation of the rows.
+ArrayPtr scatter_rows(const ArrayPtr&, std::span<const uint32_t> places);
+
 /// Returns the length of all cells of a column of text or bytes, and 0 for any other.
 uint64_t text_bytes(const arrow::Array&);
 

@@ -3,8 +3,15 @@
 #include <arrow/record_batch.h>
 
 #include "data/array_writer.h"
+#include "storage/aggregate/group_codes.h"
 
 namespace quorvane {
+namespace {
+
+/// Coding a plain text column reads all of its segment, which doesn't pay for a few rows.
+constexpr int64_t kRowsWorthCodes = 4096;
+
+}  // namespace
 
 Stream scan_table(SnapshotPtr snapshot, Scan started, std::vector<int> columns, ScanBatches batches) {
   auto scan = std::make_shared<const Scan>(std::move(started));
@@ -14,9 +21,13 @@ Stream scan_table(SnapshotPtr snapshot, Scan started, std::vector<int> columns, 
     const Selection& morsel = scan->morsels()[number];
     SegmentReader reader = scan->reader(morsel);
     ArrowSchemaPtr encoded = schema;
+    std::vector<std::optional<CodedTexts>> coded;
     auto emit_rows = [&](const RowSelection& rows) {
+      while (rows.count >= kRowsWorthCodes && coded.size() < columns.size())
+        coded.push_back(CodedTexts::open(reader, columns[coded.size()]));
       arrow::ArrayVector values;
-      for (int column : columns) values.push_back(reader.values(column, rows));
+      for (size_t i = 0; i < columns.size(); ++i)
+        values.push_back(!coded.empty() && coded[i] ? coded[i]->values(rows) : reader.values(columns[i], rows));
       const BatchPtr batch = make_batch(encoded, rows.count, std::move(values));
       encoded = batch->schema();
       return emit(batch);

@@ -1,10 +1,8 @@
 #include "storage/format/column_stats.h"
 
 #include <algorithm>
-#include <limits>
-#include <numeric>
+#include <cmath>
 
-#include "base/bits.h"
 #include "base/bytes.h"
 #include "base/error.h"
 
@@ -13,61 +11,49 @@ namespace {
 
 constexpr std::string_view kMagic = "VRELSTAT";
 
-/// Adds the values that aren't NULL to `sum` and returns their number.
-template <class T, class Sum>
-uint64_t add_up(const Chunk& chunk, Sum& sum) {
-  T values[1024];
-  uint64_t nulls[1024 / 64];
-  uint64_t count = chunk.rows();
-  for (int64_t first = 0; first < chunk.rows(); first += 1024) {
-    RowSelection rows{first, std::min<int64_t>(1024, chunk.rows() - first)};
-    chunk.read(rows, values);
-    chunk.read_nulls(rows, nulls);
-    for_each_set_bit(nulls, rows.count, [&](size_t i) { values[i] = 0; });
-    count -= count_bits(nulls, rows.count);
-    sum = std::accumulate(values, values + rows.count, sum);
-  }
-  return count;
-}
-
-constexpr double kInfinity = std::numeric_limits<double>::infinity();
-
 }  // namespace
 
-ColumnStatsAccumulator::ColumnStatsAccumulator(const Column& column)
-    : stats_{column.name, 0, 0, kInfinity, -kInfinity, !is_float(column.type)},
-      is_numeric_(has_zone_map(column.type) && !is_text(column.type) && column.type != ColumnType::null) {}
+bool has_column_stats(ColumnType type) { return has_zone_map(type) && !is_text(type) && type != ColumnType::null; }
 
-void ColumnStatsAccumulator::add(const ArrayPtr& values) {
-  if (!is_numeric_) return;
-  const Chunk chunk(values);
-  const std::optional<ZoneMap> zone = compute_zone_map(chunk);
-  if (!zone) return;
-  stats_.min = std::min(stats_.min, zone->is_float ? zone->float_min() : static_cast<double>(zone->min));
-  stats_.max = std::max(stats_.max, zone->is_float ? zone->float_max() : static_cast<double>(zone->max));
-  stats_.count += zone->is_float ? add_up<double>(chunk, stats_.sum) : add_up<int64_t>(chunk, integer_sum_);
-  if (!zone->is_float) stats_.sum = static_cast<double>(static_cast<int64_t>(integer_sum_));
+NumericColumnStats NumericColumnStats::of(const Column& column, const Tally& tally) {
+  const auto count = static_cast<uint64_t>(tally.count);
+  if (is_float(column.type)) return {column.name, count, tally.floats.sum, tally.floats.min, tally.floats.max, false};
+  const auto& [sum, min, max] = tally.integers;
+  return {column.name, count, double(static_cast<int64_t>(sum)), double(min), double(max), true};
+}
+
+std::optional<Tally> NumericColumnStats::exact_tally(ColumnType type) const {
+  if (count == 0 || count > INT64_MAX / 2 || is_integer == is_float(type)) return std::nullopt;
+  if (!is_integer) return Tally{.floats = {sum, min, max}, .count = int64_t(count)};
+  auto is_exact = [](double number) { return std::abs(number) < 0x1p53; };
+  const bool cannot_have_wrapped = count * std::max(std::abs(min), std::abs(max)) < 0x1p63;
+  if (!is_exact(sum) || !is_exact(min) || !is_exact(max) || !cannot_have_wrapped) return std::nullopt;
+  return Tally{.integers = {int64_t(sum), int64_t(min), int64_t(max)}, .count = int64_t(count)};
 }
 
 Path column_stats_path(const Path& table) { return concat(table.native(), ".stats"); }
 
-void write_column_stats_file(const TableImage& image, std::span<const ColumnStatsAccumulator> columns) {
+void write_column_stats_file(const TableImage& image, std::span<const NumericColumnStats> entries) try {
   ByteWriter out;
   out.bytes(kMagic);
   out.write<uint32_t>(0);
   uint32_t count = 0;
-  for (const ColumnStatsAccumulator& column : columns) {
-    const NumericColumnStats& stats = column.stats();
-    if (stats.count == 0) continue;
-    out.sized_bytes<uint16_t>(stats.name);
-    out.write<uint64_t>(stats.count);
-    for (double number : {stats.sum, stats.min, stats.max}) out.write<double>(number);
-    out.write<uint8_t>(stats.is_integer);
+  for (const Column& column : image.footer.schema->columns) {
+    const auto stats = std::ranges::find(entries, column.name, &NumericColumnStats::name);
+    if (stats == entries.end() || stats->count == 0) continue;
+    out.sized_bytes<uint16_t>(stats->name);
+    out.write<uint64_t>(stats->count);
+    for (double number : {stats->sum, stats->min, stats->max}) out.write<double>(number);
+    out.write<uint8_t>(stats->is_integer);
     out.patch<uint32_t>(kMagic.size(), ++count);
   }
   out.write<uint64_t>(image.header.footer_offset);
   out.write<uint64_t>(image.stamp.inode);
-  if (count > 0) replace_file(column_stats_path(image.path), out.view(), Sync::no);
+  const std::optional<FileStamp> table_file = count > 0 ? file_stamp(image.path) : std::nullopt;
+  if (table_file && table_file->same_file(image.stamp))
+    replace_file(column_stats_path(image.path), out.view(), Sync::no);
+} catch (const Error&) {
+  // The table is whole without its statistics.
 }
 
 std::vector<NumericColumnStats> read_column_stats_file(const TableImage& image) try {

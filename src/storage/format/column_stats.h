@@ -8,18 +8,27 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
 
-#include "base/arrow.h"
 #include "base/file.h"
+#include "compute/aggregate_rules.h"
 #include "storage/format/table_image.h"
 
 namespace quorvane {
 
-/// The statistics of one column, without its NULLs. NaN enters the sum but not the bounds; an integer sum wraps around.
+/// Tells whether the type is one of numbers, dates or timestamps.
+bool has_column_stats(ColumnType);
+
+/// The Tally of one column as the file holds it: an integer sum has wrapped around, and all is rounded to doubles.
 struct NumericColumnStats {
+  static NumericColumnStats of(const Column&, const Tally&);
+
+  /// Returns the tally, unless wrapping or rounding may have changed it or it doesn't suit the type.
+  std::optional<Tally> exact_tally(ColumnType) const;
+
   std::string name;
   uint64_t count = 0;
   double sum = 0;
@@ -28,25 +37,11 @@ struct NumericColumnStats {
   bool is_integer = false;
 };
 
-/// Accumulates the statistics of one column, array by array in the order of its rows.
-class ColumnStatsAccumulator {
- public:
-  explicit ColumnStatsAccumulator(const Column&);
-
-  /// Ignores a column that isn't numeric.
-  void add(const ArrayPtr& values);
-  const NumericColumnStats& stats() const { return stats_; }
-
- private:
-  NumericColumnStats stats_;
-  bool is_numeric_;
-  uint64_t integer_sum_ = 0;
-};
-
 Path column_stats_path(const Path& table);
 
-/// Writes an entry for each column that has a value, and no file if none has.
-void write_column_stats_file(const TableImage&, std::span<const ColumnStatsAccumulator>);
+/// Replaces the file by one with the entries that have values, in the order of the columns. It writes nothing if there
+/// is no such entry or the table's file has been replaced. It needs no lock, and ignores a failure.
+void write_column_stats_file(const TableImage&, std::span<const NumericColumnStats>);
 
 /// Returns no entries if the file is missing, damaged, or about another state of the table.
 std::vector<NumericColumnStats> read_column_stats_file(const TableImage&);

@@ -21,6 +21,7 @@
 #include "storage/format/schema_block.h"
 #include "storage/format/stale_temporaries.h"
 #include "storage/format/stored_values.h"
+#include "storage/format/tally.h"
 
 namespace quorvane {
 namespace {
@@ -152,9 +153,20 @@ TableSchema continued(const TableSchema& before, TableSchema next) {
   return next;
 }
 
-void add_to_stats(std::span<const PlannedGroup> groups, int column, ColumnStatsAccumulator& stats) {
-  for (const BatchPtr& slice : groups | std::views::transform(&PlannedGroup::slices) | std::views::join) {
-    if (column + 1 < slice->num_columns()) stats.add(slice->column(column + 1));
+/// Tallies group by group, as a query of the finished file would.
+void add_to_tally(std::span<const PlannedGroup> groups, int position, const Column& column, Tally& tally,
+                  CallContext& context) {
+  if (!has_column_stats(column.type)) return;
+  for (const PlannedGroup& group : groups) {
+    std::vector<ArrayPtr> slices;
+    for (const BatchPtr& slice : group.slices) {
+      const bool has_values =
+          position + 1 < slice->num_columns() && slice->column(position + 1)->null_count() < slice->num_rows();
+      slices.push_back(has_values ? slice->column(position + 1)
+                                  : make_null_array(column.arrow_type(), slice->num_rows()));
+    }
+    const Chunk values(slices.size() == 1 ? slices.front() : concatenate(column.arrow_type(), slices, context));
+    for (const Tally& morsel : tally_morsels(values)) tally.merge(morsel);
   }
 }
 
@@ -315,11 +327,11 @@ ImagePtr write_table(const Path& path, const TableSchema& schema, const BatchSou
   appender.schema = schema;
 
   V4Footer footer;
-  std::vector<ColumnStatsAccumulator> stats(schema.columns.begin(), schema.columns.end());
+  std::vector<Tally> tallies(schema.columns.size());
   auto write = [&](const std::vector<PlannedGroup>& groups) {
     // The statistics keep those workers busy that would wait for the file.
-    parallel_for(context, groups.empty() ? 0 : 1 + stats.size(), [&](size_t task) {
-      if (task > 0) return add_to_stats(groups, task - 1, stats[task - 1]);
+    parallel_for(context, groups.empty() ? 0 : 1 + tallies.size(), [&](size_t task) {
+      if (task > 0) return add_to_tally(groups, task - 1, schema.columns[task - 1], tallies[task - 1], context);
       std::ranges::move(appender.write_groups(groups, header.codec()), std::back_inserter(footer.row_groups));
     });
   };
@@ -345,11 +357,9 @@ ImagePtr write_table(const Path& path, const TableSchema& schema, const BatchSou
     remove_file(column_stats_path(path));
     temporary.replace_target(options.sync);
   }
-  try {
-    write_column_stats_file(*image, stats);
-  } catch (const Error&) {
-    // The table is in place, and is whole without its statistics.
-  }
+  std::vector<NumericColumnStats> stats;
+  for (size_t i = 0; i < tallies.size(); ++i) stats.push_back(NumericColumnStats::of(schema.columns[i], tallies[i]));
+  write_column_stats_file(*image, stats);
   return image;
 }
 

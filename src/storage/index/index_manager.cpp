@@ -252,6 +252,15 @@ void IndexManager::follow_columns(const TableSchema& before, const SchemaChange&
   }
 }
 
+bool has_indexes(Table& table, const TableSchema& schema) {
+  try {
+    return !IndexManager(table).definitions(schema).empty();
+  } catch (const Error& error) {
+    if (error.kind() != ErrorKind::invalid_data) throw;
+    return true;
+  }
+}
+
 std::optional<std::vector<int>> positions_of(const IndexDefinition& index, const TableSchema& schema) {
   std::vector<int> positions;
   for (const std::string& name : index.columns) {

@@ -63,6 +63,9 @@ class IndexManager {
   std::shared_ptr<State> state_;
 };
 
+/// Tells whether the table has indexes. A damaged index catalog counts as having some.
+bool has_indexes(Table&, const TableSchema&);
+
 /// Returns the positions of an index's columns in the schema, or nothing if one is missing.
 std::optional<std::vector<int>> positions_of(const IndexDefinition&, const TableSchema&);
 

@@ -117,8 +117,7 @@ std::optional<CandidateRanges> search_segment(const ValueSet& values, SegmentRea
   }
   if (!is_worth_indexing(segment)) return std::nullopt;
 
-  auto check_order = [&] { return Ascends{is_sorted(*reader.chunk(column))}; };
-  if (values.is_interval() && segment.derived<Ascends>(column, check_order).value) {
+  if (values.is_interval() && column_ascends(reader, column)) {
     const RowRange rows = values.bisect(*reader.chunk(column));
     return rows.begin < rows.end ? CandidateRanges{.ranges = {rows}, .all_match = true} : CandidateRanges{};
   }
@@ -131,6 +130,12 @@ int64_t rows_to_search(const ValueSet& values, const Segment& segment, int colum
   if (const auto rows = look_up(values.key_hashes(), segment, column)) return rows->size();
   const Ascends* ascends = values.is_interval() ? segment.find_derived<Ascends>(column) : nullptr;
   return ascends && ascends->value ? kFilterBlockRows : segment.rows();
+}
+
+bool column_ascends(SegmentReader& reader, int column) {
+  return reader.view()
+      .segment->derived<Ascends>(column, [&] { return Ascends{is_sorted(*reader.chunk(column))}; })
+      .value;
 }
 
 const KeyFilter& key_filter(SegmentReader& reader, int column) {

@@ -29,6 +29,9 @@ std::optional<CandidateRanges> search_segment(const ValueSet&, SegmentReader&, i
 /// Estimates how many rows are tested after `search_segment`, without reading any. Zero means that none can match.
 int64_t rows_to_search(const ValueSet&, const Segment&, int column);
 
+/// Tells whether the stored values of a column ascend and have no NULL. It checks them once.
+bool column_ascends(SegmentReader&, int column);
+
 /// Returns the KeyFilter of a column's stored values, which is built on first use and lives as long as the segment.
 const KeyFilter& key_filter(SegmentReader&, int column);
 

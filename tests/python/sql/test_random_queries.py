@@ -11,7 +11,7 @@ import pyarrow as pa
 import pytest
 import vrel_probe as p
 from connections import Connection
-from random_queries import COLUMNS, SCHEMA, Queries, Relation, random_rows, sql
+from random_queries import COLUMNS, SCHEMA, Queries, Relation, random_rows, rows_of, sql
 
 SEEDS = range(*map(int, os.environ.get("QUORVANE_SEEDS", "0:8").split(":")))
 STORED_TYPES = {"int64": "Int64", "double": "Float64", "string": "String", "bool": "Bool", "date32[day]": "Date"}
@@ -58,13 +58,6 @@ def make_tables(directory, rng, sizes):
             rows[name].append(row)
         reference.from_arrow(pa.Table.from_pylist(rows[name], SCHEMA)).create(name)
     return connection, database.session(), reference
-
-
-def rows_of(table, ordered):
-    """Returns rows that are equal if their cells are, NaN too."""
-    columns = [column.cast(pa.int64()) if pa.types.is_decimal(column.type) else column for column in table.columns]
-    rows = list(map(repr, zip(*(column.to_pylist() for column in columns))))
-    return rows if ordered else sorted(rows)
 
 
 @contextlib.contextmanager

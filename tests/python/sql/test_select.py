@@ -207,7 +207,7 @@ def test_variables_belong_to_their_thread(session):
     "query, stage",
     [
         ("SELECT COUNT(1) AS n FROM t", "count_star_metadata"),
-        ("SELECT COUNT(k) FROM t", "generic_executor"),
+        ("SELECT COUNT(k) FROM t", "mmap_aggregation"),
         ("SELECT * FROM (SELECT COUNT(*) FROM t) s", "count_star_metadata"),
         ("SELECT k FROM d WHERE k = (SELECT COUNT(*) FROM t)", "count_star_metadata"),
         ("SELECT COUNT(*) FROM (SELECT k FROM d) s", "generic_executor"),

@@ -35,6 +35,13 @@ def random_rows(rng, ids):
     ]
 
 
+def rows_of(table, ordered):
+    """Returns rows that are equal if their cells are, NaN too."""
+    columns = [column.cast(pa.int64()) if pa.types.is_decimal(column.type) else column for column in table.columns]
+    rows = list(map(repr, zip(*(column.to_pylist() for column in columns))))
+    return rows if ordered else sorted(rows)
+
+
 @dataclasses.dataclass(frozen=True)
 class Sql:
     ours: str
@@ -390,6 +397,49 @@ class Queries:
         items = self.pick(sql("{}.*, 1", label), first_of_each)
         limit = self.pick("", " LIMIT 4", " LIMIT 3 OFFSET 2")
         return Relation(sql("SELECT {} FROM {} ORDER BY {}{}", items, source.text, order, limit), [], ordered=True)
+
+    # Reports over one table, which run on its encoded columns
+
+    def report_key(self, scope):
+        number, text = self.column(scope, "int"), self.column(scope, "text")
+        tests = [self.column_test(scope) for _ in range(2)]
+        return self.pick(
+            *self.some(scope, 6),
+            sql("MOD({}, {})", number, self.pick(1, 3, 7)),
+            sql("SUBSTR({}, {}, 2)", text, self.pick(1, 2)),
+            sql("COALESCE({}, 0)", number),
+            sql("CASE WHEN {} THEN 'a' WHEN {} THEN 'b' {}END", *tests, self.pick("", "ELSE 'a' ", "ELSE 'c' ")),
+            sql("IF({}, 1, 0)", tests[0]),
+        )
+
+    def conditional_aggregate(self, scope):
+        value = self.pick(1, 2, 0.5, self.column(scope, "int", "float"))
+        case = self.pick("CASE WHEN {} THEN {} END", "CASE WHEN {} THEN {} ELSE 0 END", "IF({}, {}, 0)")
+        call = sql("{}({})", self.pick("SUM", "SUM", "COUNT", "MIN"), sql(case, self.column_test(scope), value))
+        return sql("{}", call, theirs="{}" if call.ours.startswith("COUNT") else "{}::DOUBLE")
+
+    def mixed_condition(self, key, numbers, depth=2):
+        """Returns AND and OR over tests of the key and of numbers."""
+        if depth == 0:
+            return self.column_test(self.pick([key], numbers))
+        parts = [self.mixed_condition(key, numbers, depth - self.pick(1, 1, depth)) for _ in range(self.pick(2, 2, 3))]
+        return sql("({})", joined(parts, " AND " if depth % 2 else " OR "))
+
+    def report(self):
+        table = self.table()
+        scope = table.columns
+        keys = [self.report_key(scope) for _ in range(self.pick(0, 1, 1, 2, 3))]
+        where = self.pick("", self.column_test(scope), self.condition(scope))
+        if self.chance(0.25):
+            keys[:1] = [self.column(scope, "text")]
+            where = self.mixed_condition(keys[0], [c for c in scope if c.kind in ("int", "float", "nan", "big")])
+        aliases = [sql(next(self.aliases)) for _ in keys]
+        items = [sql("{} AS {}", *pair) for pair in zip(keys, aliases)]
+        rest = sql("FROM {}{}{}", table.text, " WHERE " if where else "", where)
+        if keys and self.chance(0.15):
+            return sql("SELECT DISTINCT {} {}", joined(items), rest)
+        items += [self.pick(self.aggregate, self.conditional_aggregate)(scope) for _ in range(self.rng.randint(1, 6))]
+        return sql("SELECT {} {}{}{}", joined(items), rest, " GROUP BY " * bool(keys), joined(aliases))
 
     def with_clause(self):
         if self.chance(0.2):

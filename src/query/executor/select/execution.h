@@ -49,12 +49,18 @@ class Execution {
   /// Runs the steps after GROUP BY: HAVING, windows, DISTINCT, ORDER BY, OFFSET and LIMIT.
   Relation finish_groups(const BoundSelect&, Relation, const Slots& wanted);
 
+  /// Returns those of the aggregates that the later slots depend on.
+  std::vector<BoundAggregate> required_aggregates(const std::vector<BoundAggregate>&, const Slots& later) const;
+  /// Runs GROUP BY on a stream of the rows, and not on encoded columns.
+  void group_stream(Relation&, const Slots& keys, std::span<const BoundAggregate>);
+
  private:
   // Nested queries recurse through the functions that open them. The steps are not inlined there, to save stack.
 
   // generic_pipeline.cpp
   void group(Relation&, const Slots& keys, const std::vector<BoundAggregate>&, const Slots& later);
   void add_windows(Relation&, const std::vector<BoundWindow>&, const Slots& later);
+  bool try_distinct_scan(Relation&, const Slots& keys, const Slots& later, uint64_t enough);
   void keep_distinct(Relation&, const Slots& keys, const Slots& later, uint64_t enough);
   void sort(Relation&, const std::vector<SortKey>&, uint64_t offset, uint64_t limit, const Slots& later);
 

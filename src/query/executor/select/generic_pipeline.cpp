@@ -7,8 +7,13 @@
 
 #include "base/numbers.h"
 #include "query/executor/select/execution.h"
+#include "query/executor/select/scan_aggregation.h"
+#include "query/operators/aggregate/addressed_groups.h"
 #include "query/operators/aggregate/grouping.h"
+#include "query/operators/aggregate/sorted_groups.h"
 #include "query/operators/collect.h"
+#include "storage/aggregate/key_coder.h"
+#include "storage/aggregate/totals.h"
 
 namespace quorvane {
 namespace {
@@ -33,6 +38,29 @@ ArrayPtr extreme_by_zones(const Relation& table, Aggregate call, RunState& run) 
   ArrayPtr value =
       collect(aggregate_rows(top.take_stream(), {}, {&call, 1}, run.charge, run.context), run.context)->column(0);
   return value->IsValid(0) ? value : nullptr;
+}
+
+/// What a table tells about the only key of a GROUP BY, by which it can do without hashing.
+struct KeyFacts {
+  bool ascends = false;
+  std::optional<IntegerRange> narrow_range = std::nullopt;
+};
+
+/// Checks the stored column, so that no row is evaluated for a way of grouping that then fails.
+KeyFacts facts_of_key(Relation& rows, const Slots& keys, std::span<const BoundAggregate> aggregates,
+                      CallContext& context) {
+  auto has_states = [](const BoundAggregate& aggregate) { return definition_of(aggregate.call.kind).make_states; };
+  const TableScan* scan = rows.table_scan();
+  if (!scan || scan->candidates || keys.size() != 1 || !rows.has(keys[0]) ||
+      !std::ranges::all_of(aggregates, has_states))
+    return {};
+  const Snapshot& table = *scan->snapshot;
+  const int column = scan->columns[rows.position(keys[0])];
+  if (integers_ascend(table, column, context)) return {.ascends = true};
+  // Few groups are better off with pre-aggregation, and the states of a wide span would be mostly unused.
+  const std::optional<KeyBounds> range = integer_key_range(table, column, context);
+  if (!range || range->span < kMorselRows || range->span > std::min(kMostAddresses, 4 * table.live_rows)) return {};
+  return {.narrow_range = IntegerRange{range->lowest, range->lowest + static_cast<int64_t>(range->span - 1)}};
 }
 
 }  // namespace
@@ -91,36 +119,57 @@ Relation Execution::finish_groups(const BoundSelect& select, Relation rows, cons
   return rows;
 }
 
-void Execution::group(Relation& rows, const Slots& keys, const std::vector<BoundAggregate>& aggregates,
-                      const Slots& later) {
+std::vector<BoundAggregate> Execution::required_aggregates(const std::vector<BoundAggregate>& aggregates,
+                                                           const Slots& later) const {
   Slots results;
   for (const BoundAggregate& aggregate : aggregates) results.push_back(aggregate.result);
   results = required_slots(results, later);
+  std::vector<BoundAggregate> required;
+  for (const BoundAggregate& aggregate : aggregates)
+    if (std::ranges::binary_search(results, aggregate.result)) required.push_back(aggregate);
+  return required;
+}
+
+void Execution::group(Relation& rows, const Slots& keys, const std::vector<BoundAggregate>& all, const Slots& later) {
+  std::vector<BoundAggregate> aggregates = required_aggregates(all, later);
+  if (!context_.use_fast_paths) return group_stream(rows, keys, aggregates);
 
   std::vector<Computation> extremes;
-  for (const BoundAggregate& aggregate : aggregates) {
-    if (!keys.empty() || !context_.use_fast_paths || !std::ranges::binary_search(results, aggregate.result)) continue;
-    ArrayPtr value = extreme_by_zones(rows, aggregate.call, run_);
-    if (!value) continue;
-    extremes.push_back({{aggregate.result}, [value](const Scope&, const RowSelection&) { return std::vector{value}; }});
-    std::erase(results, aggregate.result);
-  }
+  std::erase_if(aggregates, [&](const BoundAggregate& aggregate) {
+    ArrayPtr value = keys.empty() ? extreme_by_zones(rows, aggregate.call, run_) : nullptr;
+    if (value)
+      extremes.push_back(
+          {{aggregate.result}, [value](const Scope&, const RowSelection&) { return std::vector{value}; }});
+    return value != nullptr;
+  });
+  if (std::optional<Relation> groups = group_scan(rows, keys, aggregates, run_))
+    rows = std::move(*groups);
+  else
+    group_stream(rows, keys, aggregates);
+  rows.extend(std::move(extremes));
+}
 
+void Execution::group_stream(Relation& rows, const Slots& keys, std::span<const BoundAggregate> aggregates) {
+  const KeyFacts key = context_.use_fast_paths ? facts_of_key(rows, keys, aggregates, run_.context) : KeyFacts{};
   Slots inputs = keys;
-  for (Slot result : results) inputs = slot_union(std::move(inputs), run_.slots[result].inputs);
+  for (const BoundAggregate& aggregate : aggregates)
+    inputs = slot_union(std::move(inputs), run_.slots[aggregate.result].inputs);
   compute_slots(rows, inputs, {});
 
   Slots columns = keys;
   std::vector<Aggregate> calls;
   for (const BoundAggregate& aggregate : aggregates) {
-    if (!std::ranges::binary_search(results, aggregate.result)) continue;
     columns.push_back(aggregate.result);
     Aggregate& call = calls.emplace_back(aggregate.call);
     if (call.kind != AggregateKind::count_rows) call.column = rows.position(call.column);
   }
-  Stream groups = aggregate_rows(rows.take_stream(), rows.positions(keys), calls, run_.charge, run_.context);
+  const Stream input = rows.take_stream();
+  const std::vector<int> at = rows.positions(keys);
+  Stream groups = key.ascends ? aggregate_sorted_rows(input, at[0], calls, run_.charge, run_.context)
+                  : key.narrow_range
+                      ? aggregate_by_address(input, at[0], *key.narrow_range, calls, run_.charge, run_.context)
+                      : aggregate_rows(input, at, calls, run_.charge, run_.context);
   rows = Relation(run_, std::move(columns), std::move(groups));
-  rows.extend(std::move(extremes));
 }
 
 void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& windows, const Slots& later) {
@@ -147,8 +196,19 @@ void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& wind
   rows = Relation(run_, std::move(columns), std::move(arrays), batch->num_rows());
 }
 
+/// Lets the scan remove the duplicates if nothing but the keys is read later, and tells whether it has.
+bool Execution::try_distinct_scan(Relation& rows, const Slots& keys, const Slots& later, uint64_t enough) {
+  if (!context_.use_fast_paths || !rows.table_scan()) return false;
+  auto is_key = [&](Slot slot) { return std::ranges::count(keys, slot) > 0; };
+  auto is_other_column = [&](Slot slot) { return !is_key(slot) && rows.has(slot); };
+  if (std::ranges::any_of(run_.slots.reach(later, is_key), is_other_column)) return false;
+  std::optional<Relation> distinct = distinct_scan(rows, slot_union(keys, {}), enough, run_);
+  if (distinct) rows = std::move(*distinct);
+  return distinct.has_value();
+}
+
 void Execution::keep_distinct(Relation& rows, const Slots& keys, const Slots& later, uint64_t enough) {
-  if (keys.empty()) return;
+  if (keys.empty() || try_distinct_scan(rows, keys, later, enough)) return;
   compute_slots(rows, keys, later);
   Stream distinct = distinct_rows(rows.take_stream(), rows.positions(slot_union(keys, {})), run_.context, enough);
   rows = Relation(run_, rows.slots(), std::move(distinct));

@@ -165,13 +165,20 @@ void Relation::append_in_blocks(const Computation& computation) {
   slots_.insert(slots_.end(), computation.slots.begin(), computation.slots.end());
 }
 
-bool Relation::push_down(const BoundPtr& condition) {
+std::optional<Filter> Relation::as_filter(const BoundPtr& condition) const {
   auto* scan = std::get_if<TableScan>(&rows_);
-  if (!scan) return false;
+  if (!scan) return std::nullopt;
   ArrayPtr same_for_all = constant_value(*condition);
   std::optional<Filter> filter = (same_for_all ? make_constant(same_for_all) : condition)->as_filter();
   auto column_of = [&](Slot slot) { return has(slot) ? std::optional(scan->columns[position(slot)]) : std::nullopt; };
-  if (!filter || !name_columns(*filter, column_of)) return false;
+  if (filter && !name_columns(*filter, column_of)) filter.reset();
+  return filter;
+}
+
+bool Relation::push_down(const BoundPtr& condition) {
+  std::optional<Filter> filter = as_filter(condition);
+  if (!filter) return false;
+  TableScan* scan = table_scan();
   if (filter->needs == Filter::Needs::any) {
     scan->filter.parts.push_back(std::move(*filter));
   } else {

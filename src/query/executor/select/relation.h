@@ -91,6 +91,9 @@ class Relation {
   /// Appends columns; each may read those before it.
   void extend(std::vector<Computation>);
 
+  /// Returns the condition as a filter over the table's columns, if the rows are a scan that can test it.
+  std::optional<Filter> as_filter(const BoundPtr& condition) const;
+
   /// Lets the scan test the condition on the stored columns if it can, and tells whether it will.
   bool push_down(const BoundPtr& condition);
 

@@ -22,11 +22,14 @@ Relation Execution::combine(const SetOperations& sets, const Slots& columns, con
   const bool compares_rows = !std::ranges::all_of(sets.branches, only_appends);
   if (compares_rows) run_.batches = ScanBatches::whole_segments;
   const Slots& kept = compares_rows ? columns : wanted;
+  const bool drops_all_duplicates = sets.branches.size() > 1 && !sets.branches.back().all;
   std::vector<Relation> parts;
   for (const SetBranch& branch : sets.branches) {
     Slots own;
     for (Slot slot : kept) own.push_back(branch.columns[slot - columns.front()]);
     parts.push_back(open(*branch.select, own));
+    // A branch that is still a scan sheds its own duplicates far more cheaply than the hash table would.
+    if (drops_all_duplicates) try_distinct_scan(parts.back(), own, {}, kNoLimit);
     project(parts.back(), own);
     parts.back().rename(kept);
   }

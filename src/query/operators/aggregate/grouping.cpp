@@ -90,10 +90,6 @@ class Aggregation {
     for (const Aggregate& aggregate : aggregates_) places_.push_back(assign_place(aggregate));
   }
 
-  TypePtr input_type(const Aggregate& aggregate) const {
-    return aggregate.kind == AggregateKind::count_rows ? nullptr : input_->field(aggregate.column)->type();
-  }
-
   void read(const Stream& input, uint64_t enough) {
     const WorkSizes& sizes = work_sizes();
     size_t round_morsels = sizes.first_round_morsels;
@@ -144,9 +140,9 @@ class Aggregation {
   size_t assign_place(const Aggregate& aggregate) {
     if (aggregate.kind == AggregateKind::first) return place_in(first_columns_, aggregate.column);
     const AggregateDefinition& definition = definition_of(aggregate.kind);
-    if (definition.make_states) return states_.add(aggregate, input_type(aggregate));
+    if (definition.make_states) return states_.add(aggregate, input_type(aggregate, *input_));
     const size_t place = place_in(kept_columns_, std::pair(aggregate.column, definition.make_values));
-    if (place == kept_.size()) kept_.push_back(definition.make_values(input_type(aggregate), keys_.empty()));
+    if (place == kept_.size()) kept_.push_back(definition.make_values(input_type(aggregate, *input_), keys_.empty()));
     return place;
   }
 
@@ -257,19 +253,32 @@ Stream results_of(std::shared_ptr<const Aggregation> aggregation, const ArrowSch
 
 }  // namespace
 
+TypePtr input_type(const Aggregate& aggregate, const arrow::Schema& input) {
+  return aggregate.kind == AggregateKind::count_rows ? nullptr : input.field(aggregate.column)->type();
+}
+
+ArrowSchemaPtr schema_of_groups(const arrow::Schema& input, std::span<const int> keys,
+                                std::span<const Aggregate> aggregates) {
+  arrow::FieldVector fields;
+  auto add = [&](const Aggregate& column) {
+    fields.push_back(arrow::field("", aggregate_type(column, input_type(column, input))));
+  };
+  for (int key : keys) add(first_of(key));
+  std::ranges::for_each(aggregates, add);
+  return arrow::schema(std::move(fields));
+}
+
 Stream aggregate_rows(const Stream& input, std::span<const int> keys, std::span<const Aggregate> aggregates,
                       MemoryCharge& charge, CallContext& context) {
   std::vector<Aggregate> columns;
   std::ranges::transform(keys, std::back_inserter(columns), first_of);
   columns.insert(columns.end(), aggregates.begin(), aggregates.end());
 
+  const ArrowSchemaPtr schema = schema_of_groups(*input.schema, keys, aggregates);
   auto aggregation = std::make_shared<Aggregation>(input.schema, keys, columns, &charge, context);
-  arrow::FieldVector fields;
-  for (const Aggregate& column : columns)
-    fields.push_back(arrow::field("", aggregate_type(column, aggregation->input_type(column))));
   aggregation->read(input, kNoLimit);
   if (keys.empty() && aggregation->morsels() == 0) aggregation->add_empty_group();
-  return results_of(aggregation, arrow::schema(fields));
+  return results_of(aggregation, schema);
 }
 
 Stream distinct_rows(const Stream& input, std::span<const int> keys, CallContext& context, uint64_t enough) {

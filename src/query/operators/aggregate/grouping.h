@@ -22,6 +22,12 @@ namespace quorvane {
 inline constexpr uint64_t kBytesPerGroup = 112;
 inline constexpr uint64_t kBytesPerKeptValue = 8;
 
+/// Returns the type of an aggregate's input column, or null if it has none.
+TypePtr input_type(const Aggregate&, const arrow::Schema& input);
+
+/// Returns the fields of a result of `aggregate_rows`.
+ArrowSchemaPtr schema_of_groups(const arrow::Schema& input, std::span<const int> keys, std::span<const Aggregate>);
+
 /// Returns a row for each group: its keys, then its aggregates. Without keys there is one group,
 /// even if there are no rows. The columns have no names.
 Stream aggregate_rows(const Stream&, std::span<const int> keys, std::span<const Aggregate>, MemoryCharge&,

@@ -1,7 +1,6 @@
 #include "query/operators/aggregate/partitioned_groups.h"
 
 #include <arrow/array.h>
-#include <arrow/buffer.h>
 
 #include <algorithm>
 #include <numeric>
@@ -12,21 +11,12 @@
 #include "base/numbers.h"
 #include "base/parallel.h"
 #include "base/prefetch.h"
-#include "data/array_writer.h"
 #include "data/row_selection.h"
 #include "data/take_rows.h"
+#include "query/operators/columns.h"
 #include "query/operators/work_sizes.h"
 
 namespace quorvane {
-namespace {
-
-class ScratchBuffer final : private PoolVector<uint64_t>, public arrow::MutableBuffer {
- public:
-  explicit ScratchBuffer(size_t words)
-      : vector(words), MutableBuffer(reinterpret_cast<uint8_t*>(vector::data()), words * sizeof(uint64_t)) {}
-};
-
-}  // namespace
 
 PartitionedKeys::PartitionedKeys(const KeyLayout& layout, std::span<const ArrayPtr> key_columns, size_t rows)
     : local(group_by_codes(key_columns, rows)) {
@@ -53,20 +43,7 @@ ArrayPtr PartitionedKeys::by_entry(const ArrayPtr& column) const {
 
 ArrayPtr PartitionedKeys::by_place(const ArrayPtr& column) const {
   QV_ASSERT(!local);
-  if (arrow::is_numeric(column->type_id()) && column->type()->byte_width() == 8 && column->null_count() == 0) {
-    // Scattering reads the column once; gathering would fetch each of its cache lines for eight partitions.
-    const auto* values = column->data()->GetValues<uint64_t>(1);
-    auto scattered = std::make_shared<ScratchBuffer>(size());
-    auto* out = scattered->mutable_data_as<uint64_t>();
-    for (size_t row = 0, rows = size(); row < rows; ++row) {
-      prefetch_ahead(out + places_[row], kCacheLineBytes);
-      out[places_[row]] = values[row];
-    }
-    return make_array(column->type(), size(), std::move(scattered));
-  }
-  PoolVector<uint32_t> rows(size());
-  for (size_t row = 0; row < rows.size(); ++row) rows[places_[row]] = row;
-  return take_rows(*column, rows);
+  return scatter_rows(column, places_);
 }
 
 void PartitionedKeys::groups_of_rows(std::span<GroupId> out) const {

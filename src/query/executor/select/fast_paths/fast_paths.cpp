@@ -5,6 +5,8 @@
 #include <algorithm>
 
 #include "data/array_writer.h"
+#include "query/executor/select/fast_paths/aggregate_gates.h"
+#include "query/executor/select/fast_paths/aggregate_runners.h"
 
 namespace quorvane {
 namespace {
@@ -42,7 +44,36 @@ bool joins(const SelectCall& call) { return call.query.sources.size() > 1; }
 // The order matters wherever two gates admit the same statement.
 constexpr SelectPath kPaths[] = {
     {"count_star_metadata", counts_table, count_from_metadata},
+    {"fast_distinct_projection", clean<distinct_coded_columns>, run_distinct_bitsets},
+    {"fast_count_distinct_scalars", clean<only_distinct_counts>, run_on_encoded_columns},
+    {"fast_numeric_case_aggregation", clean<only_range_counters>, run_on_encoded_columns},
+    {"fast_null_count_aggregation", clean<only_null_counters>, run_on_encoded_columns},
+    {"mmap_aggregation", clean<whole_column_aggregates>, run_on_encoded_columns},
+    {"fast_not_filter_count", clean<count_under_two_negations>, run_on_encoded_columns},
+    {"fast_filtered_string_agg", clean<text_filter_without_index>, run_text_filter},
+    {"filtered_aggregation", clean<text_equality_with_index>, run_generic_pipeline},
+    {"fast_filtered_numeric_agg", clean<aggregates_under_ranges>, run_on_encoded_columns},
+    {"fast_in_subquery_count", clean<count_under_in_subquery>, run_on_encoded_columns},
+    {"fast_dict_scalar_count", clean<count_under_text_function>, run_text_function_count},
+    {"fast_exists_count", clean<count_under_exists>, run_exists_count},
+    {"fast_numeric_filter_group_by", clean<one_range_by_text>, run_on_encoded_columns},
+    {"fast_fused_group_by", clean<fused_filter_by_text>, run_on_encoded_columns},
+    {"filtered_aggregation", clean<aggregates_under_text_equality>, run_generic_pipeline},
+    {"fast_native_string_group_by", clean<constant_text_filter_and_text_aggregates>, run_on_encoded_columns_or_hash},
+    {kGenericStage, clean<constant_text_filter>, run_generic_pipeline},
+    {"storage_string_eq_group_by", clean<groups_under_text_equality>, run_generic_pipeline},
     {"id_point_lookup", looks_up_id, run_generic_pipeline},
+    {"fast_transform_group_by", clean<by_substring>, run_on_encoded_columns},
+    {"fast_ratio_group_by", clean<ratios_by_coded_key>, run_on_encoded_columns},
+    {"fast_numeric_group_by", clean<by_integer>, run_on_encoded_columns_or_hash},
+    {"fast_native_string_group_by", clean<text_aggregates_by_text>, run_on_encoded_columns_or_hash},
+    {"fast_numeric_case_group_by", clean<range_counters_by_text>, run_on_encoded_columns},
+    {"fast_cached_group_by", clean<by_coded_keys>, run_on_encoded_columns},
+    {"fast_cached_case_count", clean<range_count_by_text>, run_on_encoded_columns},
+    {"fused_filter_group_order", clean<top_groups_under_text_equality>, run_top_groups},
+    {"fused_between_group_agg", clean<top_groups_under_between>, run_top_groups},
+    {"batched_scan_pipeline", flushed<batched_scan>, try_batched_group_by},
+    {"scan_group_pipeline", flushed<scan_then_group>, run_scan_then_group},
     {"hash_join", joins, run_generic_pipeline},
 };
 
