@@ -1,9 +1,12 @@
-// Any text is safe to parse, and the tree of an accepted one can be printed and stored.
+// Any text is safe to parse, and the tree of an accepted one can be printed and stored. Any text has a signature,
+// and one whose signature can be executed is a statement that the parser accepts.
 
 #include "fuzz.h"
 #include "query/ast/json.h"
 #include "query/ast/print.h"
 #include "query/parser/parse.h"
+#include "base/assert.h"
+#include "query/session/statement_cache.h"
 
 namespace quorvane::fuzz {
 
@@ -15,6 +18,8 @@ std::vector<std::string> seeds() {
       "SELECT CASE WHEN a BETWEEN 1 AND 2 THEN CAST(b AS INT) END, RANK() OVER (PARTITION BY a ORDER BY b) FROM t "
       "LATERAL VIEW EXPLODE(SPLIT(s, ',')) e AS w WHERE EXISTS (SELECT 1 FROM u WHERE u.k = t.k) -- done",
       "SELECT * FROM t WHERE _id = 7",
+      "SELECT a, t.b FROM t WHERE a >= -1.5 LIMIT 3 OFFSET 1;",
+      "UPDATE d.t SET a = 1 WHERE b BETWEEN 2 AND 3",
       "CREATE TABLE t (k INT PRIMARY KEY AUTOINCREMENT, a TEXT DEFAULT 'x' CHECK (a <> ''), r INT REFERENCES u (k))",
       "BEGIN; INSERT INTO t VALUES (1, [1, 2]) ON CONFLICT (k) DO UPDATE SET a = excluded.a; SAVEPOINT s; COMMIT",
       "UPDATE t SET a = -5 WHERE b IS NOT NULL; DELETE FROM t; ALTER TABLE t ADD COLUMN c DATE; DROP VIEW v",
@@ -23,6 +28,9 @@ std::vector<std::string> seeds() {
 }
 
 void run(std::string_view text) {
+  if (const SqlText classified(text); classified.signature().is_plain_read() || classified.signature().write) {
+    [&]() noexcept { QV_ASSERT(sql::parse_sql_statements(text).size() == 1); }();
+  }
   for (const sql::SqlStatement& statement : sql::parse_sql_statements(text)) {
     sql::debug_text(statement);
     sql::statement_from_json(sql::to_json(statement));

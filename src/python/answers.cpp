@@ -44,7 +44,7 @@ ExportedStructures<ArrowArray> arrays;
 
 /// Returns the column name of a cell. The names of the most recent schema are cached, since they make up most of a
 /// row's memory. The interpreter lock guards the cache, which is leaked because it outlives the interpreter.
-Object name_of(const SingleRow& row, size_t cell) {
+Object name_of(const PlainRows& row, size_t cell) {
   static SchemaPtr& schema = *new SchemaPtr;
   static std::vector<Object>& names = *new std::vector<Object>;
   if (schema != row.schema) {
@@ -63,9 +63,14 @@ Object columns_result(const Object& columns, uint64_t rows_affected) {
   return Dict().set("columns_dict", columns).set("rows_affected", rows_affected);
 }
 
-Object columns_result(const SingleRow& row) {
+Object columns_result(const PlainRows& rows) {
+  const size_t width = rows.columns.size(), count = rows.cells.size() / width;
   Dict columns;
-  for (size_t i = 0; i < row.cells.size(); ++i) columns.set(name_of(row, i), std::vector{value_to_py(row.cells[i])});
+  for (size_t i = 0; i < width; ++i) {
+    const Object list(PyList_New(count));
+    for (size_t row = 0; row < count; ++row) PyList_SET_ITEM(list.get(), row, value_to_py(rows.cells[row * width + i]).release());
+    columns.set(name_of(rows, i), list);
+  }
   return columns_result(columns);
 }
 

@@ -11,8 +11,8 @@ namespace quorvane::python {
 /// Returns {"columns_dict": columns, "rows_affected": rows_affected}.
 Object columns_result(const Object& columns, uint64_t rows_affected = 0);
 
-/// Returns the same for one row, with a list of one value for each column.
-Object columns_result(const SingleRow&);
+/// Returns the same for plain rows.
+Object columns_result(const PlainRows&);
 
 /// Makes a dict of the row.
 template <>

@@ -8,7 +8,6 @@
 #include "python/connection.h"
 #include "python/selections.h"
 #include "python/values.h"
-#include "query/executor/select/query.h"
 #include "storage/scan/read.h"
 
 namespace quorvane::python {
@@ -62,63 +61,56 @@ Object retrieve_all(Connection& connection) {
   return rows_to_py_list(*on_current_table(connection, read_all, PyExc_RuntimeError));
 }
 
-std::vector<sql::SelectColumn> select_list(const Names* names) {
-  if (!names) return {{sql::All{}}};
-  std::vector<sql::SelectColumn> items;
-  for (const std::string& name : *names) items.push_back({sql::Column{{"", name}}});
-  return items;
+/// Returns what `read(const FoundRows&, CallContext&)` makes of the matching rows. Its result is empty if a column is
+/// missing or the comparison doesn't suit its column.
+template <class Read>
+auto read_where(Connection& connection, const ColumnComparison& comparison, const Names* names, uint64_t limit,
+                uint64_t offset, Read read) {
+  using Result = std::invoke_result_t<Read, const FoundRows&, CallContext&>;
+  if (comparison.column.empty() || (names && names->empty())) return Result{};
+  return on_current_table(connection, [&](Table& table, CallContext& context) {
+    const SnapshotPtr snapshot = table.snapshot();
+    std::optional<ColumnPredicate> predicate = predicate_of(comparison, *snapshot->schema);
+    std::optional<std::vector<int>> columns = find_columns(*snapshot->schema, names);
+    if (!predicate || !columns) return Result{};
+    const Scan scan(*snapshot, {.tests = {*std::move(predicate)}}, {}, context);
+    return read(FoundRows{snapshot, *std::move(columns), find_rows(scan, offset, limit)}, context);
+  });
 }
 
-/// Returns null if a column is missing or the comparison doesn't suit its column.
-BatchPtr read_where(Connection& connection, const ColumnComparison& comparison, const Names* names, uint64_t limit,
-                    uint64_t offset) {
-  if (comparison.column.empty() || (names && names->empty())) return nullptr;
-  TableRef table = resolve_current_table_path(connection);
-  return on_table(connection, table, [&](Table& open, CallContext&) -> BatchPtr {
-    SnapshotPtr snapshot = open.snapshot();
-    sql::ExprPtr condition = comparison.as_expression(*snapshot->schema);
-    if (!condition || !find_columns(*snapshot->schema, names)) return nullptr;
-    ExecutorContext context(connection.session);
-    context.pin_snapshot(table, snapshot);
-    sql::SelectStatement select{
-        .columns = select_list(names), .where_clause = condition, .limit = limit, .offset = offset};
-    return run_query_on(table, select, context);
-  });
+ColumnComparison equals_text(const std::string& column, const std::string& text) {
+  return {column, Comparator::equal, Value::string(text)};
 }
 
 std::optional<Object> retrieve_by_numeric_range_limit(Connection& connection, const std::string& column,
                                                       std::string_view op, const Number& number, uint64_t limit,
                                                       uint64_t offset) {
-  auto comparison = ColumnComparison::parse(column, op, number.value);
-  BatchPtr rows = comparison ? read_where(connection, *comparison, nullptr, limit, offset) : nullptr;
+  auto comparison = parse_comparison(column, op, number.value);
+  BatchPtr rows = comparison ? read_where(connection, *comparison, nullptr, limit, offset, std::mem_fn(&FoundRows::to_batch)) : nullptr;
   if (!rows) return {};
   return columns_result(rows->num_rows() == 0 ? Dict() : columns_to_py_dict(*rows));
 }
 
-BatchPtr read_where_equal(Connection& connection, const std::string& column, const std::string& text,
-                          const Names* names, uint64_t limit, uint64_t offset) {
-  return read_where(connection, {column, sql::BinaryOperator::Eq, Value::string(text)}, names, limit, offset);
-}
-
-std::optional<Object> first_row_result(const BatchPtr& rows) {
-  if (!rows || rows->num_rows() == 0) return {};
-  return columns_result(columns_to_py_dict(*rows));
+std::optional<Object> first_row_where(Connection& connection, const ColumnComparison& comparison, const Names* names) {
+  auto read = [](const FoundRows& found, CallContext&) { return read_plain_rows(found); };
+  const PlainRows row = read_where(connection, comparison, names, 1, 0, read);
+  return row.cells.empty() ? std::nullopt : std::optional(columns_result(row));
 }
 
 std::optional<Object> retrieve_first_by_string(Connection& connection, const std::string& column,
                                                const std::string& text) {
-  return first_row_result(read_where_equal(connection, column, text, nullptr, 1, 0));
+  return first_row_where(connection, equals_text(column, text), nullptr);
 }
 
 std::optional<Object> retrieve_projected_first_by_string(Connection& connection, const std::string& column,
                                                          const std::string& text, const Names& names) {
-  return first_row_result(read_where_equal(connection, column, text, &names, 1, 0));
+  return first_row_where(connection, equals_text(column, text), &names);
 }
 
 std::optional<Object> retrieve_projected_by_string(Connection& connection, const std::string& column,
                                                    const std::string& text, const Names& names, uint64_t limit,
                                                    uint64_t offset) {
-  BatchPtr rows = read_where_equal(connection, column, text, &names, limit, offset);
+  BatchPtr rows = read_where(connection, equals_text(column, text), &names, limit, offset, std::mem_fn(&FoundRows::to_batch));
   return rows ? std::optional(columns_result(columns_to_py_dict(*rows))) : std::nullopt;
 }
 
@@ -126,19 +118,24 @@ std::optional<Object> retrieve_projected_by_string(Connection& connection, const
 
 std::vector<Callable> read_methods() {
   return {
-      method<retrieve>("retrieve(id)"),
-      method<retrieve_projected>("retrieve_projected(id, columns)"),
-      method<retrieve_projected_row>("retrieve_projected_row(id, columns)"),
-      method<retrieve_many>("retrieve_many(ids)"),
-      method<retrieve_many_projected>("retrieve_many_projected(ids, columns)"),
-      method<retrieve_all>("retrieve_all()"),
+      method<retrieve>("retrieve(id)", "Return the row as a dict with `_id` first, or None."),
+      method<retrieve_projected>("retrieve_projected(id, columns)", "Return these columns of one row under 'columns_dict', or None."),
+      method<retrieve_projected_row>("retrieve_projected_row(id, columns)", "Return these columns of one row as a dict, or None."),
+      method<retrieve_many>("retrieve_many(ids)", "Return the rows that exist under 'columns_dict', in the order of `ids`."),
+      method<retrieve_many_projected>("retrieve_many_projected(ids, columns)",
+"Return these columns of the rows in the order of their ids, or None if one is missing."),
+      method<retrieve_all>("retrieve_all()", "Return every row as a dict."),
       method<retrieve_by_numeric_range_limit>(
-          "retrieve_by_numeric_range_limit(filter_column, op, value, limit, offset)"),
-      method<retrieve_first_by_string>("retrieve_first_by_string_eq_limit1(column, value)"),
+          "retrieve_by_numeric_range_limit(filter_column, op, value, limit, offset)",
+"Return a page of the rows whose column is <, <=, =, >= or > a number, or None if it holds no numbers."),
+      method<retrieve_first_by_string>("retrieve_first_by_string_eq_limit1(column, value)",
+"Return the first row whose column has this text, or None. Repeated calls use a hash index."),
       method<retrieve_projected_first_by_string>(
-          "retrieve_projected_first_by_string_eq_limit1(filter_column, value, columns)"),
+          "retrieve_projected_first_by_string_eq_limit1(filter_column, value, columns)",
+"Return these columns of the first row that has the text, or None."),
       method<retrieve_projected_by_string>(
-          "retrieve_projected_by_string_eq_limit(filter_column, value, columns, limit, offset)"),
+          "retrieve_projected_by_string_eq_limit(filter_column, value, columns, limit, offset)",
+"Return these columns of a page of the rows that have the text, or None if a column is missing."),
   };
 }
 

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 
 #include "base/numbers.h"
 #include "base/sorted.h"
@@ -13,32 +12,40 @@
 namespace quorvane::python {
 namespace {
 
-std::optional<int> find_position(const TableSchema& schema, std::string_view name) {
-  if (name == kIdColumnName) return kIdColumn;
-  return schema.column_index_by_name(name);
+struct Operator {
+  std::string_view text;
+  Comparator comparator;
+  sql::BinaryOperator syntax;
+};
+
+constexpr Operator kOperators[] = {
+    {"<", Comparator::less, sql::BinaryOperator::Lt},    {"<=", Comparator::less_or_equal, sql::BinaryOperator::Le},
+    {"=", Comparator::equal, sql::BinaryOperator::Eq},   {">=", Comparator::greater_or_equal, sql::BinaryOperator::Ge},
+    {">", Comparator::greater, sql::BinaryOperator::Gt},
+};
+
+void append_row(PlainRows& rows, const Snapshot& snapshot, RowPlace place) {
+  const Segment& segment = *snapshot.segments[place.segment].segment;
+  for (int column : rows.columns)
+    rows.cells.push_back(column == kIdColumn ? Value::int64(number_of(segment.id(place.row))) : snapshot.cell(place, column));
 }
 
 }  // namespace
 
-std::optional<std::vector<int>> find_columns(const TableSchema& schema, const std::vector<std::string>* names) {
-  if (!names) return all_columns(schema);
-  std::vector<int> positions;
-  for (const std::string& name : *names) {
-    std::optional<int> position = find_position(schema, name);
-    if (!position) return {};
-    positions.push_back(*position);
-  }
-  return positions;
+PlainRows read_plain_rows(const FoundRows& found) {
+  PlainRows rows{found.snapshot->schema, found.columns, {}};
+  rows.cells.reserve(count_rows(found.rows) * rows.columns.size());
+  for (RowPlace place : places_of(*found.snapshot, found.rows)) append_row(rows, *found.snapshot, place);
+  return rows;
 }
 
 std::optional<SingleRow> read_row(const Snapshot& snapshot, RowId id, const std::vector<std::string>* names) {
   std::optional<RowPlace> place = snapshot.locate(id);
   auto columns = find_columns(*snapshot.schema, names);
   if (!place || !columns) return {};
-  SingleRow row{snapshot.schema, *std::move(columns), {}};
+  SingleRow row{{snapshot.schema, *std::move(columns), {}}};
   row.cells.reserve(row.columns.size());
-  for (int column : row.columns)
-    row.cells.push_back(column == kIdColumn ? Value::int64(number_of(id)) : snapshot.cell(*place, column));
+  append_row(row, snapshot, *place);
   return row;
 }
 
@@ -51,26 +58,23 @@ BatchPtr read_every_id(const Snapshot& snapshot, RowIds ids, const std::vector<s
   return rows->num_rows() == std::ssize(ids) ? rows : nullptr;
 }
 
-std::optional<ColumnComparison> ColumnComparison::parse(const std::string& column, std::string_view op,
-                                                        const Value& constant) {
-  using enum sql::BinaryOperator;
-  static const std::map<std::string_view, sql::BinaryOperator> kOperators = {
-      {"<", Lt}, {"<=", Le}, {"=", Eq}, {">=", Ge}, {">", Gt}};
-  auto found = kOperators.find(op);
-  if (found == kOperators.end()) return {};
-  return ColumnComparison{column, found->second, constant};
+std::optional<ColumnComparison> parse_comparison(const std::string& column, std::string_view op, const Value& constant) {
+  const Operator* found = std::ranges::find(kOperators, op, &Operator::text);
+  if (found == std::end(kOperators)) return {};
+  return ColumnComparison{column, found->comparator, constant};
 }
 
-sql::ExprPtr ColumnComparison::as_expression(const TableSchema& schema) const {
+sql::ExprPtr as_expression(const ColumnComparison& comparison, const TableSchema& schema) {
   using enum sql::BinaryOperator;
-  std::optional<int> position = find_position(schema, column);
-  if (!position) return nullptr;
-  ColumnType type = *position == kIdColumn ? ColumnType::int64 : schema.columns[*position].type;
-  if (!(constant.is_string() ? is_text(type) : holds_numbers(type))) return nullptr;
+  const std::optional<ColumnPredicate> predicate = predicate_of(comparison, schema);
+  if (!predicate) return nullptr;
+  const ColumnType type = predicate->column == kIdColumn ? ColumnType::int64 : schema.columns[predicate->column].type;
+  const sql::BinaryOperator op = std::ranges::find(kOperators, comparison.comparator, &Operator::comparator)->syntax;
+  const Value& constant = comparison.constant;
 
   auto compare = [&](sql::BinaryOperator how, Value with) {
     return sql::make_expr(
-        sql::BinaryOp{sql::make_expr(sql::Column{{"", column}}), {{how, sql::make_expr(sql::Literal{with})}}});
+        sql::BinaryOp{sql::make_expr(sql::Column{{"", comparison.column}}), {{how, sql::make_expr(sql::Literal{with})}}});
   };
   if (!is_time(type) || !constant.is_float()) return compare(op, constant);
 

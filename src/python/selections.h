@@ -4,7 +4,7 @@
 
 #include "base/call_context.h"
 #include "query/ast/expression.h"
-#include "storage/snapshot/snapshot.h"
+#include "query/executor/direct_read.h"
 
 namespace quorvane::python {
 
@@ -13,15 +13,19 @@ inline bool is_time(ColumnType type) { return type == ColumnType::date || type =
 /// Counts dates and timestamps as numbers too.
 inline bool holds_numbers(ColumnType type) { return traits(type).physical == PhysicalType::int64 || is_float(type); }
 
-/// Returns the positions of the named columns, `_id` included; without names, those of `_id` and all others.
-std::optional<std::vector<int>> find_columns(const TableSchema&, const std::vector<std::string>* names);
+/// A few rows as plain values. Building Arrow arrays for them would cost more than finding them.
+struct PlainRows {
+  static constexpr uint64_t kMostRows = 16;
 
-/// One row as plain values. Building Arrow arrays for it would cost more than the lookup itself.
-struct SingleRow {
   SchemaPtr schema;
   std::vector<int> columns;
-  std::vector<Value> cells;
+  std::vector<Value> cells;  // Row after row.
 };
+
+/// Exactly one row, which becomes a dict.
+struct SingleRow : PlainRows {};
+
+PlainRows read_plain_rows(const FoundRows&);
 
 /// Returns nothing if the row or a column is missing.
 std::optional<SingleRow> read_row(const Snapshot&, RowId, const std::vector<std::string>* names);
@@ -29,17 +33,10 @@ std::optional<SingleRow> read_row(const Snapshot&, RowId, const std::vector<std:
 /// Returns the rows in the order of their ids, each once, or null if an id or a column is missing.
 BatchPtr read_every_id(const Snapshot&, RowIds, const std::vector<std::string>* names, CallContext&);
 
-/// Compares a text column with a text, or a column of numbers, dates or timestamps with a number.
-struct ColumnComparison {
-  /// Accepts "<", "<=", "=", ">=" and ">".
-  static std::optional<ColumnComparison> parse(const std::string& column, std::string_view op, const Value& constant);
+/// Accepts "<", "<=", "=", ">=" and ">".
+std::optional<ColumnComparison> parse_comparison(const std::string& column, std::string_view op, const Value& constant);
 
-  /// Returns null if the table lacks the column, or its type can't be compared with the constant.
-  sql::ExprPtr as_expression(const TableSchema&) const;
-
-  std::string column;
-  sql::BinaryOperator op;
-  Value constant;
-};
+/// Returns the condition that passes the same rows as `predicate_of`, or null where that returns nothing.
+sql::ExprPtr as_expression(const ColumnComparison&, const TableSchema&);
 
 }  // namespace quorvane::python

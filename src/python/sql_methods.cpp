@@ -8,7 +8,7 @@
 #include "python/answers.h"
 #include "python/connection.h"
 #include "python/selections.h"
-#include "python/statement_shapes.h"
+#include "query/executor/preparse_paths.h"
 #include "python/values.h"
 #include "query/executor/execute_sql.h"
 #include "query/executor/select/query.h"
@@ -23,24 +23,29 @@ namespace {
 
 // Whole texts
 
-ExecutionResult run(Session& session, std::span<const sql::SqlStatement> statements) {
+ExecutionResult run(Session& session, const SqlText& text) {
   ExecutorContext context(session);
-  return execute_sql(statements, context);
+  return execute_sql(text, context);
 }
 
 /// Makes the table current that a lone CREATE TABLE has named.
-ExecutionResult run_and_select(Session& session, std::span<const sql::SqlStatement> statements) {
-  ExecutionResult result = run(session, statements);
-  if (const std::string* name = created_table(statements)) session.use_table(session.resolve(*name));
+ExecutionResult run_and_select(Session& session, const SqlText& text) {
+  ExecutionResult result = run(session, text);
+  const std::optional<DdlTarget>& target = text.signature().target;
+  if (target && target->action == DdlAction::Create && text.statements().size() == 1)
+    session.use_table(session.resolve(target->table));
   return result;
 }
 
 BatchPtr run_text(Connection& connection, std::string_view text) {
-  return without_gil([&] { return result_to_record_batch(run(connection.session, *parsed_statements(text))); });
+  return without_gil([&] { return result_to_record_batch(run(connection.session, *sql_text(text))); });
 }
 
 /// Returns the name under which `execute` reports the count of a text, or null if it reports none.
-const char* count_name(std::span<const sql::SqlStatement> statements, bool in_transaction) {
+const char* count_name(const SqlText& text, bool in_transaction) {
+  if (text.signature().write) return in_transaction ? "rows_buffered" : "rows_affected";
+  if (text.signature().is_plain_read()) return "rows_affected";
+  const std::vector<sql::SqlStatement>& statements = text.statements();
   if (statements.size() != 1) return "rows_affected";
   const sql::SqlStatement& statement = statements[0];
   if (statement.is<sql::BeginTransaction>()) return "txn_id";
@@ -49,38 +54,29 @@ const char* count_name(std::span<const sql::SqlStatement> statements, bool in_tr
   return in_transaction && changes_rows(statement) ? "rows_buffered" : "rows_affected";
 }
 
-/// Runs `read(const Snapshot&, CallContext&)` as one statement, if the lookup names a table.
-template <class Read>
-auto look_up(Session& session, const IdLookup& lookup, Read read) {
-  ExecutorContext context(session);
-  std::invoke_result_t<Read, const Snapshot&, CallContext&> found;
-  auto statement = [&] {
-    if (SnapshotPtr snapshot = context.snapshot(session.resolve(lookup.table))) found = read(*snapshot, context);
-    return ExecutionResult{};
-  };
-  execute_as_statement(statement, context);
-  return found;
-}
-
-std::optional<SingleRow> look_up_row(Session& session, const IdLookup& lookup) {
-  return look_up(session, lookup,
-                 [&](const Snapshot& table, CallContext&) { return read_row(table, lookup.ids[0], lookup.names()); });
-}
-
 Object execute(Connection& connection, std::string_view text) {
   Session& session = connection.session;
-  std::optional<SingleRow> row;
+  std::optional<PlainRows> few_rows;
   const char* name = nullptr;
   ExecutionResult result;
   without_gil([&] {
-    StatementList statements = parsed_statements(text);
-    if (auto lookup = as_id_lookup(*statements); lookup && !lookup->is_list) row = look_up_row(session, *lookup);
-    if (row) return;
+    const auto statement = sql_text(text);
+    if (statement->signature().is_plain_read()) {
+      ExecutorContext context(session);
+      auto read = [&](const FoundRows& found) {
+        if (count_rows(found.rows) <= PlainRows::kMostRows) {
+          few_rows = read_plain_rows(found);
+        } else {
+          result.batch = found.to_batch(context);
+        }
+      };
+      if (try_preparse_read(statement->signature(), read, context)) return;
+    }
     bool in_transaction = session.transaction().id().has_value();
-    name = count_name(*statements, in_transaction);
-    if (name || in_transaction) result = run_and_select(session, *statements);
+    name = count_name(*statement, in_transaction);
+    if (name || in_transaction) result = run_and_select(session, *statement);
   });
-  if (row) return columns_result(*row);
+  if (few_rows) return columns_result(*few_rows);
   if (result.batch) return columns_result(columns_to_py_dict(*result.batch));
   std::vector<const char*> columns;
   std::vector<std::vector<uint64_t>> rows;
@@ -103,13 +99,13 @@ void free_arrow_ffi(Connection&, uint64_t schema, uint64_t array) { free_exporte
 
 BufferPtr execute_arrow_ipc(Connection& connection, std::string_view text) {
   return without_gil([&] {
-    return serialize_ipc(*result_to_record_batch(run_and_select(connection.session, *parsed_statements(text))));
+    return serialize_ipc(*result_to_record_batch(run_and_select(connection.session, *sql_text(text))));
   });
 }
 
 BufferPtr run_in_batch(Session& session, std::string_view text) {
-  StatementList statements = parsed_statements(text);
-  if (std::ranges::any_of(*statements, controls_transaction)) {
+  const auto statements = sql_text(text);
+  if (!statements->signature().is_plain_read() && std::ranges::any_of(statements->statements(), controls_transaction)) {
     throw Error{ErrorKind::invalid_input,
                 "execute_batch runs its texts in no fixed order and cannot control a "
                 "transaction: send BEGIN, COMMIT, ROLLBACK and savepoints through execute"};
@@ -138,7 +134,7 @@ std::vector<BufferPtr> execute_batch(Connection& connection, const std::vector<s
   });
 }
 
-std::string_view query_route_family(Connection&, std::string_view text) { return route_family(text); }
+std::string_view route_family(Connection&, std::string_view text) { return query_route_family(SqlText(text).signature()); }
 
 // Filters of the current table
 
@@ -186,11 +182,11 @@ uint64_t delete_all(Connection& connection) { return delete_rows(connection, {})
 
 // Fast paths for one shape of statement each. They leave all others, and all errors, to `execute`.
 
-/// Runs `attempt(statements)` without the interpreter lock, and ignores its error.
-void try_fast_path(std::string_view text, FunctionRef<void(std::span<const sql::SqlStatement>)> attempt) {
+/// Runs `attempt` without the interpreter lock, and ignores its error.
+void try_fast_path(std::string_view text, FunctionRef<void(const SqlText&)> attempt) {
   without_gil([&] {
     try {
-      attempt(*parsed_statements(text));
+      attempt(*sql_text(text));
     } catch (const Error&) {
     }
   });
@@ -198,8 +194,8 @@ void try_fast_path(std::string_view text, FunctionRef<void(std::span<const sql::
 
 ExportedBatch execute_like_ffi(Connection& connection, std::string_view text) {
   BatchPtr rows;
-  try_fast_path(text, [&](auto statements) {
-    if (is_like_scan(statements)) rows = run(connection.session, statements).batch;
+  try_fast_path(text, [&](const SqlText& statement) {
+    if (statement.signature().kind == SignatureKind::LikeScan) rows = run(connection.session, statement).batch;
   });
   return export_unless_empty(rows);
 }
@@ -207,29 +203,44 @@ ExportedBatch execute_like_ffi(Connection& connection, std::string_view text) {
 std::optional<Object> execute_pk(Connection& connection, std::string_view text) {
   std::optional<SingleRow> row;
   BatchPtr rows;
-  try_fast_path(text, [&](auto statements) {
-    std::optional<IdLookup> lookup = as_id_lookup(statements);
-    if (!lookup) return;
-    auto read = [&](const Snapshot& table, CallContext& context) {
-      return read_every_id(table, lookup->ids, lookup->names(), context);
+  try_fast_path(text, [&](const SqlText& statement) {
+    const QuerySignature& lookup = statement.signature();
+    if (lookup.ids.empty()) return;
+    ExecutorContext context(connection.session);
+    auto read = [&](const FoundRows& found) {
+      if (lookup.kind == SignatureKind::IdSetLookup || lookup.kind == SignatureKind::IdSetLookupColumns) {
+        rows = read_every_id(*found.snapshot, row_ids_from(lookup.ids), lookup.column_names(), context);
+      } else if (!found.rows.empty()) {
+        row = SingleRow{read_plain_rows(found)};
+      }
     };
-    if (lookup->is_list)
-      rows = look_up(connection.session, *lookup, read);
-    else
-      row = look_up_row(connection.session, *lookup);
+    try_preparse_read(lookup, read, context);
   });
   if (row) return Dict().set("row", *row);
   if (rows) return Dict().set("columns_dict", columns_to_py_dict(*rows));
   return {};
 }
 
+/// Returns a SELECT of the list alone, if the text is one SELECT of plain aggregates from a table with at most a WHERE.
+std::optional<sql::SelectStatement> plain_aggregates(std::span<const sql::SqlStatement> statements) {
+  const auto* select = statements.size() == 1 ? statements[0].as<sql::SelectStatement>() : nullptr;
+  auto is_plain = [](const sql::SelectColumn& item) {
+    return item.is<sql::Aggregate>() && !item.as<sql::Aggregate>()->distinct;
+  };
+  const bool has_shape = select && select->from && select->from->is<sql::NamedTable>() && select->joins.empty() &&
+                         !select->distinct && select->group_by.empty() && !select->having && select->order_by.empty() &&
+                         !select->limit && !select->offset && std::ranges::all_of(select->columns, is_plain);
+  if (!has_shape) return {};
+  return sql::SelectStatement{.columns = select->columns};
+}
+
 std::optional<Object> execute_filtered_numeric_agg(Connection& connection, std::string_view text,
                                                    std::string_view table_name, const std::string& column,
                                                    std::string_view op, const Number& number) {
-  auto comparison = ColumnComparison::parse(column, op, number.value);
+  auto comparison = parse_comparison(column, op, number.value);
   if (table_name.empty() || column.empty() || !comparison) return {};
   std::optional<sql::SelectStatement> aggregates;
-  try_fast_path(text, [&](auto statements) { aggregates = plain_aggregates(statements); });
+  try_fast_path(text, [&](const SqlText& statement) { aggregates = plain_aggregates(statement.statements()); });
   if (!aggregates) return {};
 
   TableRef current = resolve_current_table_path(connection);
@@ -238,7 +249,7 @@ std::optional<Object> execute_filtered_numeric_agg(Connection& connection, std::
       bool is_current = equals_ignoring_case(without_quotes(table_name), "default");
       TableRef table = is_current ? current : connection.session.resolve(table_name);
       if (SnapshotPtr snapshot = context.snapshot(table))
-        aggregates->where_clause = comparison->as_expression(*snapshot->schema);
+        aggregates->where_clause = as_expression(*comparison, *snapshot->schema);
       if (aggregates->where_clause) return ExecutionResult::rows(run_query_on(table, *aggregates, context));
     } catch (const Error& error) {
       if (error.kind() == ErrorKind::io) throw;
@@ -259,7 +270,7 @@ std::vector<Callable> sql_methods() {
       method<execute_arrow_ffi>("_execute_arrow_ffi(sql)"),
       method<execute_arrow_ipc>("_execute_arrow_ipc(sql)"),
       method<free_arrow_ffi>("_free_arrow_ffi(schema_ptr, array_ptr)"),
-      method<query_route_family>("_query_route_family(sql)"),
+      method<route_family>("_query_route_family(sql)"),
       method<query>("query(where_clause, limit=None)"),
       method<query_arrow_ffi>("_query_arrow_ffi(where_clause, limit=None)"),
       method<delete_where>("delete_where(where_clause)"),

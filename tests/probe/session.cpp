@@ -74,10 +74,14 @@ Object run_sql(ProbeSession& probe, std::string_view text, bool fast_paths) {
   return result.batch ? to_python(result.batch) : to_python(result.affected);
 }
 
-std::string stage(ProbeSession& probe, std::string_view text) {
+std::string stage(ProbeSession& probe, std::string_view text, bool parsed) {
   return probe.call([&](ExecutorContext& context) {
     context.stage.is_recorded = true;
-    execute_sql(text, context);
+    if (parsed) {
+      execute_sql(*parsed_statements(text), context);
+    } else {
+      execute_sql(text, context);
+    }
     return context.stage.text;
   });
 }
@@ -109,7 +113,8 @@ const Class<ProbeSession> kSession{
     function<open_session>("Session(root)"),
     {
         method<run_sql>("sql(text, fast_paths=True)", "Returns a batch or a count."),
-        method<stage>("stage(text)", "Runs the text and returns the name of the path that answered."),
+        method<stage>("stage(text, parsed=False)",
+ "Runs the text and returns the name of the path that answered. A parsed text takes no preparse path."),
         method<describe>("describe(text)", "Returns the names and types of a query's columns, and runs nothing."),
         method<use_table>("use_table(name)"),
         method<cancel>("cancel()", "Ends the statements that other threads are running in this session."),

@@ -4,11 +4,19 @@
 #include "query/executor/dispatch.h"
 #include "query/executor/statements/transaction_control.h"
 #include "query/session/statement_cache.h"
+#include "query/executor/preparse_paths.h"
 
 namespace quorvane {
 
 ExecutionResult execute_sql(std::string_view text, ExecutorContext& context) {
-  return execute_sql(*parsed_statements(text), context);
+  return execute_sql(*sql_text(text), context);
+}
+
+ExecutionResult execute_sql(const SqlText& text, ExecutorContext& context) {
+  context.check_cancelled();
+  if (context.use_fast_paths)
+    if (std::optional<ExecutionResult> result = try_preparse_paths(text.signature(), context)) return *std::move(result);
+  return execute_sql(text.statements(), context);
 }
 
 ExecutionResult execute_sql(std::span<const sql::SqlStatement> statements, ExecutorContext& context) {

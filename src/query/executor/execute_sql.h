@@ -12,9 +12,14 @@
 
 namespace quorvane {
 
+class SqlText;
+
 /// Runs the statements of a text in order, up to the first error, and returns the result of the last. A transaction
 /// that the text has opened is rolled back at an error.
 ExecutionResult execute_sql(std::string_view text, ExecutorContext&);
+ExecutionResult execute_sql(const SqlText&, ExecutorContext&);
+
+/// Does the same for statements that are parsed already, and so never takes a preparse path.
 ExecutionResult execute_sql(std::span<const sql::SqlStatement>, ExecutorContext&);
 
 /// Returns the error for a text that holds no statement.

@@ -15,13 +15,20 @@ void expect_end(Parser& parser) {
   if (has_more(parser)) parser.fail_suggesting(concat("Unexpected token ", parser.token_text(), " after statement"));
 }
 
-}  // namespace
-
-std::vector<SqlStatement> parse_sql_statements(std::string_view text, std::span<const Parameter> parameters) {
-  Parser parser(text, parameters);
+std::vector<SqlStatement> parse_all(Parser parser) {
   std::vector<SqlStatement> statements;
   while (has_more(parser)) statements.push_back(parse_statement(parser));
   return statements;
+}
+
+}  // namespace
+
+std::vector<SqlStatement> parse_sql_statements(std::string_view text, std::span<const Parameter> parameters) {
+  return parse_all({text, parameters});
+}
+
+std::vector<SqlStatement> parse_tokens(std::string_view text, std::span<const Token> tokens) {
+  return parse_all({text, {}, tokens});
 }
 
 SqlStatement parse_sql(std::string_view text, std::span<const Parameter> parameters) {

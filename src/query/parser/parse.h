@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "query/ast/statement.h"
-#include "query/parser/parameter.h"
+#include "query/parser/tokens.h"
 
 namespace quorvane::sql {
 
@@ -18,6 +18,9 @@ inline constexpr int kMaxNesting = 500;
 
 /// Reads any number of statements; semicolons between them are optional.
 std::vector<SqlStatement> parse_sql_statements(std::string_view, std::span<const Parameter> parameters = {});
+
+/// Does the same for a text without parameters that is tokenised already.
+std::vector<SqlStatement> parse_tokens(std::string_view, std::span<const Token>);
 
 /// Reads exactly one statement.
 SqlStatement parse_sql(std::string_view, std::span<const Parameter> parameters = {});

@@ -14,7 +14,7 @@ constexpr uint64_t kRepeatsOfText = 16;
 }  // namespace
 
 Parser::Parser(std::string_view text, std::span<const Parameter> parameters)
-    : text_(text), parameters_(parameters), tokens_(tokenize_sql(text, parameters)) {}
+    : text_(text), parameters_(parameters), own_tokens_(tokenize_sql(text, parameters)), tokens_(own_tokens_) {}
 
 bool Parser::at_literal() const {
   using enum TokenKind;

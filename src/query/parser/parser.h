@@ -20,6 +20,12 @@ class Parser {
   /// Borrows both arguments.
   Parser(std::string_view text, std::span<const Parameter> parameters);
 
+  /// Borrows the text's tokens too.
+  Parser(std::string_view text, std::span<const Parameter> parameters, std::span<const Token> tokens)
+      : text_(text), parameters_(parameters), tokens_(tokens) {}
+
+  Parser(const Parser&) = delete;
+
   TokenKind peek(size_t ahead = 0) const { return token(ahead).kind; }
   bool at(TokenKind kind, size_t ahead = 0) const { return peek(ahead) == kind; }
   bool at_literal() const;
@@ -38,7 +44,7 @@ class Parser {
   std::string_view name() const { return token_name(text_, token()); }
 
   /// Returns the tokens from the current one to Eof.
-  std::span<const Token> remaining() const { return std::span(tokens_).subspan(cursor_); }
+  std::span<const Token> remaining() const { return tokens_.subspan(cursor_); }
   /// Counts the tokens before the parenthesis that closes the one just read.
   std::optional<size_t> distance_to_closing_parenthesis() const;
 
@@ -139,7 +145,8 @@ class Parser {
 
   std::string_view text_;
   std::span<const Parameter> parameters_;
-  std::vector<Token> tokens_;
+  std::vector<Token> own_tokens_;
+  std::span<const Token> tokens_;
   size_t cursor_ = 0;
   int depth_ = 0;
   int deepest_ = 0;  // The greatest depth within the innermost level.

@@ -9,25 +9,22 @@
 #include "base/bounded_cache.h"
 #include "base/fork.h"
 #include "query/parser/parse.h"
+#include "base/error.h"
 
 namespace quorvane {
 namespace {
 
 constexpr size_t kCacheBytes = 4 << 20;
 
-struct ParsedText {
+/// A SqlText that owns its text.
+struct CachedText {
+  explicit CachedText(std::string_view borrowed) : text(borrowed), sql(text) {}
+
+  /// Estimates the memory of the text, its tokens and its syntax trees.
+  size_t bytes() const { return 1024 + 20 * text.size(); }
+
   std::string text;
-  std::vector<sql::SqlStatement> statements;
-
-  /// Estimates the memory of the text and its syntax trees.
-  size_t bytes() const { return 1024 + 16 * text.size(); }
-
-  /// Tells whether the text contains rows to insert, which makes it unlikely to be repeated.
-  bool has_values() const {
-    return std::ranges::any_of(statements, [](const sql::SqlStatement& statement) {
-      return statement.is<sql::Insert>() || statement.is<sql::InsertOnConflict>();
-    });
-  }
+  SqlText sql;
 };
 
 class StatementCache {
@@ -45,39 +42,54 @@ class StatementCache {
     return recent_hashes_[hash % recent_hashes_.size()].exchange(hash, std::memory_order_relaxed) == hash;
   }
 
-  std::shared_ptr<const ParsedText> find(std::string_view text) {
+  std::shared_ptr<const CachedText> find(std::string_view text) {
     std::lock_guard lock(mutex_);
     auto* found = cache_.find(text);
     return found ? *found : nullptr;
   }
 
-  void keep(const std::shared_ptr<const ParsedText>& parsed) {
+  void keep(const std::shared_ptr<const CachedText>& cached) {
     std::lock_guard lock(mutex_);
-    cache_.put(parsed->text, parsed, parsed->bytes());
+    cache_.put(cached->text, cached, cached->bytes());
   }
 
  private:
   std::array<std::atomic<size_t>, 4096> recent_hashes_{};
   std::mutex mutex_;                                                                      // Guards `cache_`.
-  BoundedCache<std::string_view, std::shared_ptr<const ParsedText>> cache_{kCacheBytes};  // Keys point into values.
+  BoundedCache<std::string_view, std::shared_ptr<const CachedText>> cache_{kCacheBytes};  // Keys point into values.
 };
 
 }  // namespace
 
-StatementList parsed_statements(std::string_view text) {
-  StatementCache& texts = StatementCache::of_process();
-  const bool seen_recently = texts.seen_recently(text);
-  auto parsed = seen_recently ? texts.find(text) : nullptr;
-  if (!parsed) {
-    auto fresh = std::make_shared<ParsedText>();
-    fresh->statements = sql::parse_sql_statements(text);
-    if (seen_recently && !fresh->has_values()) {
-      fresh->text = text;
-      texts.keep(fresh);
-    }
-    parsed = std::move(fresh);
+SqlText::SqlText(std::string_view text) : text_(text) {
+  try {
+    tokens_ = sql::tokenize_sql(text);
+  } catch (const Error&) {
+    return;  // The parser will report it.
   }
-  return {parsed, &parsed->statements};
+  signature_ = query_signature(text, tokens_);
+}
+
+const std::vector<sql::SqlStatement>& SqlText::statements() const {
+  return statements_.get([&] { return tokens_.empty() ? sql::parse_sql_statements(text_) : sql::parse_tokens(text_, tokens_); });
+}
+
+bool SqlText::has_values() const { return std::ranges::find(tokens_, sql::TokenKind::Values, &sql::Token::kind) != tokens_.end(); }
+
+std::shared_ptr<const SqlText> sql_text(std::string_view text) {
+  StatementCache& cache = StatementCache::of_process();
+  if (!cache.seen_recently(text)) return std::make_shared<const SqlText>(text);
+  std::shared_ptr<const CachedText> cached = cache.find(text);
+  if (!cached) {
+    cached = std::make_shared<const CachedText>(text);
+    if (!cached->sql.has_values()) cache.keep(cached);
+  }
+  return {cached, &cached->sql};
+}
+
+StatementList parsed_statements(std::string_view text) {
+  const std::shared_ptr<const SqlText> parsed = sql_text(text);
+  return {parsed, &parsed->statements()};
 }
 
 }  // namespace quorvane

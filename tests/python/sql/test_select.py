@@ -224,7 +224,7 @@ def test_variables_belong_to_their_thread(session):
     ],
 )
 def test_stage(session, query, stage):
-    assert session.stage(query) == stage
+    assert session.stage(query, parsed=True) == stage
 
 
 def test_describing_runs_nothing(session):
