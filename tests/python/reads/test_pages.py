@@ -33,8 +33,8 @@ def sql(request, tmp_path_factory):
     p.write(directory / "t.vrel", pa.table(columns))
     sql = Connection(directory).sql
     if request.param == "changed":
-        sql("DELETE FROM t WHERE _id % 97 = 0")
-        sql("UPDATE t SET few = 7, x = 0.5, text = 'the longest text of them all', ascii = '€' WHERE _id % 9001 = 5")
+        sql("DELETE FROM t WHERE MOD(_id, 97) = 0")
+        sql("UPDATE t SET few = 7, x = 0.5, text = 'the longest text of them all', ascii = '€' WHERE MOD(_id, 9001) = 5")
         sql("INSERT INTO t (few, word) VALUES (-1, 'a much longer word')")
     return sql
 
@@ -52,7 +52,7 @@ def ids(sql, text):
         "ORDER BY x, few",
         "ORDER BY x DESC NULLS FIRST, text",
         "ORDER BY ok DESC, few, x NULLS FIRST",
-        "WHERE few < 2 AND _id % 3 > 0 ORDER BY wide DESC",
+        "WHERE few < 2 AND MOD(_id, 3) > 0 ORDER BY wide DESC",
         "WHERE few > 50 ORDER BY few",
         "ORDER BY word DESC, ok",
         "ORDER BY text",
@@ -120,7 +120,7 @@ GENERIC = "generic_executor"
         ("", "SELECT * FROM t WHERE n BETWEEN 5 AND 90 AND few > 1 ORDER BY x DESC LIMIT 5", "fast_numeric_filter_topk"),
         ("", "SELECT * FROM t WHERE n >= 0 ORDER BY x LIMIT 5", GENERIC),
         ("", "SELECT * FROM t WHERE gap > 5 ORDER BY n LIMIT 5", GENERIC),
-        ("", "SELECT * FROM t WHERE n > 5 ORDER BY n + 1 LIMIT 5", GENERIC),
+        ("", "SELECT * FROM t WHERE n > 5 ORDER BY ABS(n) LIMIT 5", GENERIC),
         ("DELETE FROM t WHERE n = 1", "SELECT * FROM t WHERE n > 5 ORDER BY x LIMIT 5", GENERIC),
         ("", "SELECT * FROM t WHERE gap IS NOT NULL ORDER BY gap LIMIT 3 OFFSET 2", "fast_not_null_topk"),
         ("", "SELECT * FROM t WHERE few IS NOT NULL ORDER BY few LIMIT 3", GENERIC),
@@ -140,4 +140,4 @@ def test_stages(tmp_path, change, query, stage):
     session = p.Session(tmp_path)
     session.sql(change or "SELECT 1")
     assert session.stage(query, parsed=True) == stage
-    assert session.sql(query) == session.sql(query, paths=False)
+    assert session.sql(query) == session.sql(query, False)

@@ -6,6 +6,7 @@
 
 #include "query/executor/select/relation.h"
 #include "query/session/executor_context.h"
+#include <map>
 
 namespace quorvane {
 
@@ -59,6 +60,7 @@ class Execution {
 
   // generic_pipeline.cpp
   void group(Relation&, const Slots& keys, const std::vector<BoundAggregate>&, const Slots& later);
+  void note_row_number_limits(const BoundSelect&, const Conditions&);
   void add_windows(Relation&, const std::vector<BoundWindow>&, const Slots& later);
   bool try_distinct_scan(Relation&, const Slots& keys, const Slots& later, uint64_t enough);
   void keep_distinct(Relation&, const Slots& keys, const Slots& later, uint64_t enough);
@@ -97,6 +99,7 @@ class Execution {
 
   ExecutorContext& context_;
   RunState run_;
+  std::map<Slot, uint64_t> row_number_limits_;  // Rows with a higher number in these slots will be dropped.
 };
 
 }  // namespace quorvane

@@ -14,15 +14,10 @@
 #include "query/operators/collect.h"
 #include "storage/aggregate/key_coder.h"
 #include "storage/aggregate/totals.h"
+#include "query/operators/partition_top.h"
 
 namespace quorvane {
 namespace {
-
-Slots slots_of(const std::vector<SortKey>& keys) {
-  Slots slots;
-  for (const SortKey& key : keys) slots.push_back(key.column);
-  return slots;
-}
 
 /// Finds a minimum or maximum of a whole table as its top row, for which zone maps leave few segments to read.
 /// Returns null where that doesn't apply, or a NaN has won.
@@ -67,7 +62,7 @@ KeyFacts facts_of_key(Relation& rows, const Slots& keys, std::span<const BoundAg
 
 SlotsRead::SlotsRead(const BoundSelect& select, const Slots& wanted)
     : after_sort(slot_union(wanted, select.distinct_on)),
-      after_distinct(slot_union(after_sort, slots_of(select.order))),
+      after_distinct(slot_union(after_sort, columns_of(select.order))),
       after_windows(slot_union(slot_union(after_distinct, select.distinct), slots_read(select.after_windows))),
       after_grouping(select.grouping ? slot_union(after_windows, slots_read(select.grouping->having)) : after_windows),
       after_sources(select.grouping ? slot_union(after_grouping, select.grouping->keys) : after_grouping) {}
@@ -94,6 +89,7 @@ Relation Execution::finish_sources(const BoundSelect& select, Relation rows, con
 Relation Execution::finish_groups(const BoundSelect& select, Relation rows, const Slots& wanted) {
   const SlotsRead read(select, wanted);
   if (select.grouping) filter(rows, select.grouping->having, read.after_windows);
+  note_row_number_limits(select, select.after_windows);
   add_windows(rows, select.windows, read.after_windows);
   filter(rows, select.after_windows, read.after_windows);
 
@@ -172,6 +168,23 @@ void Execution::group_stream(Relation& rows, const Slots& keys, std::span<const 
   rows = Relation(run_, std::move(columns), std::move(groups));
 }
 
+/// Notes the ROW_NUMBER calls of a SELECT that conditions on their results bound from above.
+void Execution::note_row_number_limits(const BoundSelect& select, const Conditions& conditions) {
+  if (select.windows.empty() || !context_.use_fast_paths) return;
+  for (const BoundPtr& condition : conditions) {
+    const std::optional<Filter> filter = condition->as_filter();
+    if (!filter || filter->needs != Filter::Needs::all) continue;
+    for (const ColumnPredicate& test : filter->tests) {
+      const auto* range = std::get_if<Range<int64_t>>(&test.accepted);
+      const auto window = std::ranges::find(select.windows, test.column, &BoundWindow::result);
+      if (!range || !range->high || test.negated || window == select.windows.end()) continue;
+      if (window->call.function != WindowFunction{Ranking::row_number} || range->high->value < 1) continue;
+      row_number_limits_[test.column] = range->high->value - range->high->open;
+      run_.batches = ScanBatches::whole_segments;
+    }
+  }
+}
+
 void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& windows, const Slots& later) {
   if (windows.empty()) return;
   Slots results;
@@ -190,6 +203,8 @@ void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& wind
     columns.push_back(window.result);
     for_each_input(calls.emplace_back(window.call), [&](int& column) { column = rows.position(column); });
   }
+  if (const auto limit = row_number_limits_.find(results.front()); limit != row_number_limits_.end() && calls.size() == 1)
+    rows = Relation(run_, rows.slots(), keep_partition_tops(rows.take_stream(), calls[0], limit->second, context_), {&rows});
   BatchPtr batch = rows.batch();
   std::vector<ArrayPtr> arrays = batch->columns();
   std::ranges::move(compute_windows(batch, calls, run_.context), std::back_inserter(arrays));
@@ -217,7 +232,11 @@ void Execution::keep_distinct(Relation& rows, const Slots& keys, const Slots& la
 void Execution::sort(Relation& rows, const std::vector<SortKey>& keys, uint64_t offset, uint64_t limit,
                      const Slots& later) {
   if (keys.empty() && offset == 0 && limit == kNoLimit) return;
-  compute_slots(rows, slots_of(keys), later);
+  if (rows.table_scan()) {
+    rows.keep(required_columns(rows, slot_union(columns_of(keys), later)));
+    rows.keep_top_by_length(keys, saturating_add(offset, limit));
+  }
+  compute_slots(rows, columns_of(keys), later);
   rows.sort(keys, offset, limit);
 }
 

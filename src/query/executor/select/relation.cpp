@@ -16,12 +16,17 @@
 #include "query/operators/collect.h"
 #include "query/operators/sort_rows.h"
 #include "storage/scan/top_rows.h"
+#include "storage/scan/deep_offset.h"
+#include "query/expressions/functions/text.h"
 
 namespace quorvane {
 namespace {
 
 /// Limits the stack that one morsel needs. A longer chain of operators is materialized on the way.
 constexpr int kDeepestStream = 48;
+
+/// Beyond this OFFSET, finding the page by its rank is cheaper than keeping all rows before it.
+constexpr uint64_t kDeepOffset = 1000;
 
 int column_of_slot(Slot slot, Slot id_slot) { return slot - id_slot + kIdColumn; }
 
@@ -210,18 +215,46 @@ void Relation::filter(BoundPtr condition, Slots kept) {
 
 void Relation::sort(std::vector<SortKey> keys, uint64_t offset, uint64_t limit) {
   if (keys.empty() || limit == 0) return slice(offset, limit);
+  if (offset > kDeepOffset) offset -= keep_page_candidates(keys, offset, limit, RankSearch::histogram_or_sample).value_or(0);
   const uint64_t end = saturating_add(offset, limit);
-  for (SortKey& key : keys) key.column = position(key.column);
   CallContext& context = run_->context;
-  if (auto* table = std::get_if<TableScan>(&rows_); table && end < table->snapshot->live_rows) {
-    std::vector<SortKey> by_column = keys;
-    for (SortKey& key : by_column) key.column = table->columns[key.column];
-    const Scan scan = table->start(context);
-    hold(gather(*table->snapshot, top_rows(scan, by_column, end), table->columns, context));
-  }
+  if (auto* table = std::get_if<TableScan>(&rows_); table && end < table->snapshot->live_rows)
+    hold_table_rows(top_rows(table->start(context), by_table_column(keys), end));
+  for (SortKey& key : keys) key.column = position(key.column);
   const bool keeps_many = end > kMorselRows;
   hold(sort_rows(keeps_many ? take_stream_to_hold() : take_stream(), keys, end, context));
   slice(offset, kNoLimit);
+}
+
+void Relation::keep_top_by_length(std::vector<SortKey> keys, uint64_t count) {
+  const auto* table = std::get_if<TableScan>(&rows_);
+  if (!table || keys.empty() || count >= table->snapshot->live_rows) return;
+  const BoundPtr& first_key = run_->slots[keys[0].column].expression;
+  const std::optional<Slot> text = first_key ? measured_column(*first_key) : std::nullopt;
+  if (!text) return;
+  keys[0].column = *text;
+  if (has_all(columns_of(keys)))
+    hold_table_rows(top_rows(table->start(run_->context), by_table_column(keys), count, FirstKey::length));
+}
+
+std::optional<uint64_t> Relation::keep_page_candidates(std::vector<SortKey> keys, uint64_t offset, uint64_t limit,
+                                                       RankSearch search) {
+  const auto* table = std::get_if<TableScan>(&rows_);
+  if (!table) return std::nullopt;
+  const auto page = select_deep_offset_candidates(table->start(run_->context), by_table_column(keys), offset, limit, search);
+  if (!page) return std::nullopt;
+  hold_table_rows(page->rows);
+  return page->rows_before;
+}
+
+std::vector<SortKey> Relation::by_table_column(std::vector<SortKey> keys) const {
+  for (SortKey& key : keys) key.column = std::get<TableScan>(rows_).columns[position(key.column)];
+  return keys;
+}
+
+void Relation::hold_table_rows(std::span<const Selection> rows) {
+  const TableScan& table = std::get<TableScan>(rows_);
+  hold(gather(*table.snapshot, rows, table.columns, run_->context));
 }
 
 void Relation::slice(uint64_t offset, uint64_t limit) {

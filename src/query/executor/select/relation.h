@@ -62,6 +62,8 @@ struct TableScan {
   Scan start(CallContext&) const;
 };
 
+enum class RankSearch;
+
 class Relation {
  public:
   /// Takes a slot for `_id` and one for each column of the table.
@@ -104,6 +106,14 @@ class Relation {
   void sort(std::vector<SortKey>, uint64_t offset, uint64_t limit);
   void slice(uint64_t offset, uint64_t limit);
 
+  // These do part of the work of `sort` while the rows are still a table scan, and leave them unsorted.
+
+  /// Keeps only the first `count` rows if the first key is LENGTH of a column and the others are columns.
+  void keep_top_by_length(std::vector<SortKey>, uint64_t count);
+
+  /// Keeps a range of the sort order that holds the page, and returns the number of rows before it, or declines.
+  std::optional<uint64_t> keep_page_candidates(std::vector<SortKey>, uint64_t offset, uint64_t limit, RankSearch);
+
   /// Marks the rows as the output of a join, so that materializing them is charged to the memory budget.
   void mark_as_pairs() { is_pairs_ = true; }
 
@@ -122,6 +132,8 @@ class Relation {
 
   ArrowSchemaPtr schema(const Slots&) const;
   Columns& columns();
+  std::vector<SortKey> by_table_column(std::vector<SortKey>) const;
+  void hold_table_rows(std::span<const Selection>);
   void read(uint64_t offset, uint64_t limit);
   void append_in_blocks(const Computation&);
   void hold(const BatchPtr&);

@@ -39,6 +39,13 @@ Slots joined(Slots first, const Slots& second) {
   return first;
 }
 
+/// Tells whether the SELECT has windows, and nothing after them that depends on which rows there are.
+bool ends_with_windows(const BoundSelect& select, const SlotTable& slots) {
+  auto needs_all_rows = [&](Slot slot) { return slots[slot].expression && slots[slot].expression->needs_all_rows(); };
+  return !select.windows.empty() && select.distinct.empty() && select.distinct_on.empty() && select.offset == 0 &&
+         select.limit == kNoLimit && std::ranges::none_of(select.output_slots(), needs_all_rows);
+}
+
 void number_rows(Relation& rows, Slot slot) {
   auto numbers = [](const Scope&, const RowSelection& all) {
     FixedWriter<int64_t> out(arrow::int64(), all.count);
@@ -68,6 +75,8 @@ Relation Execution::join_sources(const BoundSelect& select, const Slots& later) 
 }
 
 Relation Execution::open_source(const BoundSource& source, const Slots& later) {
+  if (auto* derived = std::get_if<DerivedTable>(&source.rows); derived && ends_with_windows(*derived->select, run_.slots))
+    note_row_number_limits(*derived->select, source.before);
   auto wanted = [&] { return required_slots(source.columns, slot_union(later, slots_read(source.before))); };
   Relation rows = [&] {
     if (auto* table = std::get_if<StoredTable>(&source.rows)) return Relation(run_, source.columns, table->snapshot);

@@ -44,6 +44,19 @@ ArrayPtr lengths(const Arguments& arguments) {
   return run_rows([is_ascii](Text text) { return is_ascii ? std::ssize(text) : character_count(text); }, arguments);
 }
 
+/// LENGTH has a node of its own, since a top k recognises it.
+class Length final : public BoundExpr {
+ public:
+  explicit Length(BoundPtr text) : BoundExpr(arrow::int64(), {std::move(text)}) {}
+
+ private:
+  ArrayPtr compute(const Block& block) const override { return lengths(Arguments(*this, block)); }
+};
+
+BoundPtr bind_length(FunctionCall& call) {
+  return fold_constants(std::make_shared<Length>(coerce_argument(call, 0, Parameter::text)));
+}
+
 void append_reversed(TextWriter& out, Text text) {
   char* end = out.extend(text.size()) + text.size();
   for (size_t start = 0, next; start < text.size(); start = next) {
@@ -148,6 +161,11 @@ void append_replaced(TextWriter& out, Text text, Text from, Text to) {
   out.append(text);
 }
 
+std::optional<int> measured_column(const BoundExpr& expression) {
+  const bool is_length = dynamic_cast<const Length*>(&expression) && expression.operands()[0]->kind() == Kind::text;
+  return is_length ? expression.operands()[0]->column() : std::nullopt;
+}
+
 BoundPtr make_concatenation(std::vector<BoundPtr> values) {
   return make_text_of_texts(std::move(values), [](TextWriter& out, auto texts, int64_t row) {
     for (const auto& cells : texts) out.append(cells[row].value_or(""));
@@ -181,7 +199,7 @@ FunctionFamily text_functions() {
       {{"INITCAP"}, 1, 1, kOne, kString, rows<append_capitalized>()},
       {{"REVERSE"}, 1, 1, kOne, kString, rows<append_reversed>()},
       {{"LENGTH", "LEN", "CHAR_LENGTH", "CHARACTER_LENGTH"}, 1, 1, "LENGTH requires 1 argument",
-       "LENGTH requires string argument", bind_kernel({Parameter::text}, WrongType::is_error, arrow::int64(), lengths)},
+       "LENGTH requires string argument", bind_length},
       {{"ASCII"}, 1, 1, kOne, kString, rows([](Text text) -> int64_t { return first_code_point(text); })},
       {{"CHR", "CHAR"}, 1, 1, "CHR requires 1 argument", "CHR requires int argument", rows<append_character>()},
       {{"SPACE"}, 1, 1, kOne, "SPACE requires int argument",

@@ -16,4 +16,7 @@ BoundPtr make_concatenation(std::vector<BoundPtr> values);
 /// Like `make_concatenation`, with the separator between the values and between the elements of arrays.
 BoundPtr make_joined(BoundPtr separator, std::vector<BoundPtr> values);
 
+/// Returns the column's number if the expression is LENGTH of a plain text column.
+std::optional<int> measured_column(const BoundExpr&);
+
 }  // namespace quorvane

@@ -7,6 +7,7 @@
 #include "data/array_writer.h"
 #include "query/executor/select/fast_paths/aggregate_gates.h"
 #include "query/executor/select/fast_paths/aggregate_runners.h"
+#include "query/executor/select/fast_paths/ordered_reads.h"
 
 namespace quorvane {
 namespace {
@@ -43,8 +44,11 @@ bool joins(const SelectCall& call) { return call.query.sources.size() > 1; }
 
 // The order matters wherever two gates admit the same statement.
 constexpr SelectPath kPaths[] = {
+    {"fast_deep_offset", pages_by_two_columns, try_deep_offset},
     {"count_star_metadata", counts_table, count_from_metadata},
     {"fast_distinct_projection", clean<distinct_coded_columns>, run_distinct_bitsets},
+    {"fast_numeric_filter_topk", sorts_ranges_by_numbers, try_fast_numeric_filter_topk},
+    {"fast_not_null_topk", sorts_by_not_null_column, try_fast_not_null_topk},
     {"fast_count_distinct_scalars", clean<only_distinct_counts>, run_on_encoded_columns},
     {"fast_numeric_case_aggregation", clean<only_range_counters>, run_on_encoded_columns},
     {"fast_null_count_aggregation", clean<only_null_counters>, run_on_encoded_columns},
@@ -70,6 +74,7 @@ constexpr SelectPath kPaths[] = {
     {"fast_numeric_case_group_by", clean<range_counters_by_text>, run_on_encoded_columns},
     {"fast_cached_group_by", clean<by_coded_keys>, run_on_encoded_columns},
     {"fast_cached_case_count", clean<range_count_by_text>, run_on_encoded_columns},
+    {"fast_order_by_length", sorts_by_length, run_generic_pipeline},
     {"fused_filter_group_order", clean<top_groups_under_text_equality>, run_top_groups},
     {"fused_between_group_agg", clean<top_groups_under_between>, run_top_groups},
     {"batched_scan_pipeline", flushed<batched_scan>, try_batched_group_by},
