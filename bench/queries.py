@@ -201,14 +201,14 @@ def compare_look_ups(bench, engines, case):
     )
 
 
-def compare_first_queries(bench, engines, case):
+def compare_first_queries(bench, engines, case, text=FIRST_QUERY):
     """Times opening and asking in a process that has started, and imported its modules, beforehand."""
     engines.frame("t")
     engines.duckdb.close()
     our_file, peer_file = str(engines.directory / "main.vrel"), str(engines.directory / "peer.duckdb")
     steps = {
-        "ours": ("_core", f"_core.VrelStorage({our_file!r}).execute({FIRST_QUERY!r})['columns_dict']['city']"),
-        "duckdb": ("duckdb", f"duckdb.connect({peer_file!r}, True).execute({FIRST_QUERY!r}).fetchall()"),
+        "ours": ("_core", f"_core.VrelStorage({our_file!r}).execute({text!r})['columns_dict']['city']"),
+        "duckdb": ("duckdb", f"duckdb.connect({peer_file!r}, True).execute({text!r}).fetchall()"),
     }
     processes = []
 

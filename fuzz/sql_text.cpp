@@ -1,11 +1,11 @@
 // Any text is safe to parse, and the tree of an accepted one can be printed and stored. Any text has a signature,
 // and one whose signature can be executed is a statement that the parser accepts.
 
+#include "base/assert.h"
 #include "fuzz.h"
 #include "query/ast/json.h"
 #include "query/ast/print.h"
 #include "query/parser/parse.h"
-#include "base/assert.h"
 #include "query/session/statement_cache.h"
 
 namespace quorvane::fuzz {

@@ -68,7 +68,8 @@ Object columns_result(const PlainRows& rows) {
   Dict columns;
   for (size_t i = 0; i < width; ++i) {
     const Object list(PyList_New(count));
-    for (size_t row = 0; row < count; ++row) PyList_SET_ITEM(list.get(), row, value_to_py(rows.cells[row * width + i]).release());
+    for (size_t row = 0; row < count; ++row)
+      PyList_SET_ITEM(list.get(), row, value_to_py(rows.cells[row * width + i]).release());
     columns.set(name_of(rows, i), list);
   }
   return columns_result(columns);

@@ -86,7 +86,9 @@ std::optional<Object> retrieve_by_numeric_range_limit(Connection& connection, co
                                                       std::string_view op, const Number& number, uint64_t limit,
                                                       uint64_t offset) {
   auto comparison = parse_comparison(column, op, number.value);
-  BatchPtr rows = comparison ? read_where(connection, *comparison, nullptr, limit, offset, std::mem_fn(&FoundRows::to_batch)) : nullptr;
+  BatchPtr rows = comparison
+                      ? read_where(connection, *comparison, nullptr, limit, offset, std::mem_fn(&FoundRows::to_batch))
+                      : nullptr;
   if (!rows) return {};
   return columns_result(rows->num_rows() == 0 ? Dict() : columns_to_py_dict(*rows));
 }
@@ -110,7 +112,8 @@ std::optional<Object> retrieve_projected_first_by_string(Connection& connection,
 std::optional<Object> retrieve_projected_by_string(Connection& connection, const std::string& column,
                                                    const std::string& text, const Names& names, uint64_t limit,
                                                    uint64_t offset) {
-  BatchPtr rows = read_where(connection, equals_text(column, text), &names, limit, offset, std::mem_fn(&FoundRows::to_batch));
+  BatchPtr rows =
+      read_where(connection, equals_text(column, text), &names, limit, offset, std::mem_fn(&FoundRows::to_batch));
   return rows ? std::optional(columns_result(columns_to_py_dict(*rows))) : std::nullopt;
 }
 
@@ -119,23 +122,28 @@ std::optional<Object> retrieve_projected_by_string(Connection& connection, const
 std::vector<Callable> read_methods() {
   return {
       method<retrieve>("retrieve(id)", "Return the row as a dict with `_id` first, or None."),
-      method<retrieve_projected>("retrieve_projected(id, columns)", "Return these columns of one row under 'columns_dict', or None."),
-      method<retrieve_projected_row>("retrieve_projected_row(id, columns)", "Return these columns of one row as a dict, or None."),
-      method<retrieve_many>("retrieve_many(ids)", "Return the rows that exist under 'columns_dict', in the order of `ids`."),
-      method<retrieve_many_projected>("retrieve_many_projected(ids, columns)",
-"Return these columns of the rows in the order of their ids, or None if one is missing."),
+      method<retrieve_projected>("retrieve_projected(id, columns)",
+                                 "Return these columns of one row under 'columns_dict', or None."),
+      method<retrieve_projected_row>("retrieve_projected_row(id, columns)",
+                                     "Return these columns of one row as a dict, or None."),
+      method<retrieve_many>("retrieve_many(ids)",
+                            "Return the rows that exist under 'columns_dict', in the order of `ids`."),
+      method<retrieve_many_projected>(
+          "retrieve_many_projected(ids, columns)",
+          "Return these columns of the rows in the order of their ids, or None if one is missing."),
       method<retrieve_all>("retrieve_all()", "Return every row as a dict."),
       method<retrieve_by_numeric_range_limit>(
           "retrieve_by_numeric_range_limit(filter_column, op, value, limit, offset)",
-"Return a page of the rows whose column is <, <=, =, >= or > a number, or None if it holds no numbers."),
-      method<retrieve_first_by_string>("retrieve_first_by_string_eq_limit1(column, value)",
-"Return the first row whose column has this text, or None. Repeated calls use a hash index."),
+          "Return a page of the rows whose column is <, <=, =, >= or > a number, or None if it holds no numbers."),
+      method<retrieve_first_by_string>(
+          "retrieve_first_by_string_eq_limit1(column, value)",
+          "Return the first row whose column has this text, or None. Repeated calls use a hash index."),
       method<retrieve_projected_first_by_string>(
           "retrieve_projected_first_by_string_eq_limit1(filter_column, value, columns)",
-"Return these columns of the first row that has the text, or None."),
+          "Return these columns of the first row that has the text, or None."),
       method<retrieve_projected_by_string>(
           "retrieve_projected_by_string_eq_limit(filter_column, value, columns, limit, offset)",
-"Return these columns of a page of the rows that have the text, or None if a column is missing."),
+          "Return these columns of a page of the rows that have the text, or None if a column is missing."),
   };
 }
 

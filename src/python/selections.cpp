@@ -27,7 +27,8 @@ constexpr Operator kOperators[] = {
 void append_row(PlainRows& rows, const Snapshot& snapshot, RowPlace place) {
   const Segment& segment = *snapshot.segments[place.segment].segment;
   for (int column : rows.columns)
-    rows.cells.push_back(column == kIdColumn ? Value::int64(number_of(segment.id(place.row))) : snapshot.cell(place, column));
+    rows.cells.push_back(column == kIdColumn ? Value::int64(number_of(segment.id(place.row)))
+                                             : snapshot.cell(place, column));
 }
 
 }  // namespace
@@ -58,7 +59,8 @@ BatchPtr read_every_id(const Snapshot& snapshot, RowIds ids, const std::vector<s
   return rows->num_rows() == std::ssize(ids) ? rows : nullptr;
 }
 
-std::optional<ColumnComparison> parse_comparison(const std::string& column, std::string_view op, const Value& constant) {
+std::optional<ColumnComparison> parse_comparison(const std::string& column, std::string_view op,
+                                                 const Value& constant) {
   const Operator* found = std::ranges::find(kOperators, op, &Operator::text);
   if (found == std::end(kOperators)) return {};
   return ColumnComparison{column, found->comparator, constant};
@@ -73,8 +75,8 @@ sql::ExprPtr as_expression(const ColumnComparison& comparison, const TableSchema
   const Value& constant = comparison.constant;
 
   auto compare = [&](sql::BinaryOperator how, Value with) {
-    return sql::make_expr(
-        sql::BinaryOp{sql::make_expr(sql::Column{{"", comparison.column}}), {{how, sql::make_expr(sql::Literal{with})}}});
+    return sql::make_expr(sql::BinaryOp{sql::make_expr(sql::Column{{"", comparison.column}}),
+                                        {{how, sql::make_expr(sql::Literal{with})}}});
   };
   if (!is_time(type) || !constant.is_float()) return compare(op, constant);
 

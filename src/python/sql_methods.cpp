@@ -8,9 +8,9 @@
 #include "python/answers.h"
 #include "python/connection.h"
 #include "python/selections.h"
-#include "query/executor/preparse_paths.h"
 #include "python/values.h"
 #include "query/executor/execute_sql.h"
+#include "query/executor/preparse_paths.h"
 #include "query/executor/select/query.h"
 #include "query/executor/statements/delete.h"
 #include "query/executor/statements/transaction_control.h"
@@ -98,9 +98,8 @@ ExportedBatch execute_arrow_ffi(Connection& connection, std::string_view text) {
 void free_arrow_ffi(Connection&, uint64_t schema, uint64_t array) { free_exported_batch({schema, array}); }
 
 BufferPtr execute_arrow_ipc(Connection& connection, std::string_view text) {
-  return without_gil([&] {
-    return serialize_ipc(*result_to_record_batch(run_and_select(connection.session, *sql_text(text))));
-  });
+  return without_gil(
+      [&] { return serialize_ipc(*result_to_record_batch(run_and_select(connection.session, *sql_text(text)))); });
 }
 
 BufferPtr run_in_batch(Session& session, std::string_view text) {
@@ -134,7 +133,9 @@ std::vector<BufferPtr> execute_batch(Connection& connection, const std::vector<s
   });
 }
 
-std::string_view route_family(Connection&, std::string_view text) { return query_route_family(SqlText(text).signature()); }
+std::string_view route_family(Connection&, std::string_view text) {
+  return query_route_family(SqlText(text).signature());
+}
 
 // Filters of the current table
 

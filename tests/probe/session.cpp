@@ -113,8 +113,9 @@ const Class<ProbeSession> kSession{
     function<open_session>("Session(root)"),
     {
         method<run_sql>("sql(text, fast_paths=True)", "Returns a batch or a count."),
-        method<stage>("stage(text, parsed=False)",
- "Runs the text and returns the name of the path that answered. A parsed text takes no preparse path."),
+        method<stage>(
+            "stage(text, parsed=False)",
+            "Runs the text and returns the name of the path that answered. A parsed text takes no preparse path."),
         method<describe>("describe(text)", "Returns the names and types of a query's columns, and runs nothing."),
         method<use_table>("use_table(name)"),
         method<cancel>("cancel()", "Ends the statements that other threads are running in this session."),

@@ -14,19 +14,21 @@
 namespace quorvane {
 namespace {
 
-constexpr int64_t kEdges[] = {INT64_MIN, INT64_MIN + 1, -(int64_t{1} << 32), -1, 0, 1, int64_t{1} << 31, INT64_MAX - 1, INT64_MAX};
+constexpr int64_t kEdges[] = {INT64_MIN, INT64_MIN + 1,    -(int64_t{1} << 32), -1,       0,
+                              1,         int64_t{1} << 31, INT64_MAX - 1,       INT64_MAX};
 constexpr size_t kPage = 4096;
 
 /// Runs the function on integers that end just before an unreadable page, or one byte earlier.
 void check_function(const JitFilter& function, Inequality inequality, int64_t constant, size_t count) {
-  auto* pages = static_cast<char*>(mmap(nullptr, 2 * kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  auto* pages =
+      static_cast<char*>(mmap(nullptr, 2 * kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
   mprotect(pages + kPage, kPage, PROT_NONE);
   char* values = pages + kPage - count * sizeof(int64_t) - count % 2;
   std::vector<uint64_t> expected(words_for_bits(count)), bits(expected.size(), UINT64_MAX);
   for (size_t i = 0; i < count; ++i) {
     const int64_t value = kEdges[(i + i / 7) % std::size(kEdges)];
     std::memcpy(values + i * sizeof value, &value, sizeof value);
-    const bool holds[] = {value < constant, value <= constant, value > constant, value >= constant};
+    const bool holds[] = {value<constant, value <= constant, value> constant, value >= constant};
     if (holds[static_cast<int>(inequality)]) set_bit(expected.data(), i);
   }
   function.run(values, count, bits.data());

@@ -2,9 +2,9 @@
 
 #include "base/at_exit.h"
 #include "query/executor/dispatch.h"
+#include "query/executor/preparse_paths.h"
 #include "query/executor/statements/transaction_control.h"
 #include "query/session/statement_cache.h"
-#include "query/executor/preparse_paths.h"
 
 namespace quorvane {
 
@@ -14,8 +14,9 @@ ExecutionResult execute_sql(std::string_view text, ExecutorContext& context) {
 
 ExecutionResult execute_sql(const SqlText& text, ExecutorContext& context) {
   context.check_cancelled();
-  if (context.use_fast_paths)
-    if (std::optional<ExecutionResult> result = try_preparse_paths(text.signature(), context)) return *std::move(result);
+  if (context.use_fast_paths && context.virtual_tables.empty())
+    if (std::optional<ExecutionResult> result = try_preparse_paths(text.signature(), context))
+      return *std::move(result);
   return execute_sql(text.statements(), context);
 }
 

@@ -3,14 +3,14 @@
 #include <arrow/record_batch.h>
 #include <arrow/type.h>
 
+#include <algorithm>
+#include "base/assert.h"
+#include "base/error.h"
 #include "data/array_writer.h"
 #include "data/coerce.h"
 #include "query/executor/execute_sql.h"
 #include "query/executor/statements/change_rows.h"
 #include "query/expressions/like.h"
-#include "base/assert.h"
-#include "base/error.h"
-#include <algorithm>
 
 namespace quorvane {
 namespace {
@@ -50,7 +50,8 @@ std::optional<Filter> filter_of(const QuerySignature& signature, const TableSche
   return filter;
 }
 
-std::optional<std::vector<Selection>> rows_of(const QuerySignature& signature, const Snapshot& table, CallContext& context) {
+std::optional<std::vector<Selection>> rows_of(const QuerySignature& signature, const Snapshot& table,
+                                              CallContext& context) {
   if (!signature.ids.empty()) return select_ids(table, signature.ids);
   const std::optional<Filter> filter = filter_of(signature, *table.schema);
   if (!filter) return std::nullopt;
@@ -127,7 +128,8 @@ PlannedChange plan_write(const QuerySignature& signature, const Snapshot& table,
 
 std::optional<ExecutionResult> write_early(const QuerySignature& signature, ExecutorContext& context) try {
   auto plan = [&](const SnapshotPtr& now) { return plan_write(signature, *now, context); };
-  return execute_as_statement([&] { return change_rows(context.session.resolve(signature.table), plan, context); }, context);
+  return execute_as_statement([&] { return change_rows(context.session.resolve(signature.table), plan, context); },
+                              context);
 } catch (const Declined&) {
   return std::nullopt;
 }

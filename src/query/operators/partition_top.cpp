@@ -75,7 +75,7 @@ PartitionNumbers number_partitions(const BatchPtr& batch, std::span<const int> k
     return codes;
   }
   PartitionNumbers numbers{KeyIndex(batch, keys, context).first_matches(*batch, keys)};
-  for (uint32_t row = 0; uint32_t& first_row : numbers.of_row) {
+  for (uint32_t row = 0; uint32_t & first_row : numbers.of_row) {
     if (first_row != kNoRow) first_row = first_row == row ? numbers.count++ : numbers.of_row[first_row];
     ++row;
   }
@@ -103,7 +103,9 @@ std::vector<uint32_t> rows_that_reach(const PartitionNumbers& partitions, std::s
 Stream keep_partition_tops(Stream input, const WindowCall& call, uint64_t n, CallContext& context) {
   auto type_of = [&](int column) -> const arrow::DataType& { return *input.schema->field(column)->type(); };
   // Joins and partitions need not agree on which floats are equal.
-  auto is_simple = [&](int column) { return has_rank_words(type_of(column)) && type_of(column).id() != arrow::Type::DOUBLE; };
+  auto is_simple = [&](int column) {
+    return has_rank_words(type_of(column)) && type_of(column).id() != arrow::Type::DOUBLE;
+  };
   if (n == 0 || n > kLargestN || call.order_by.empty() || !has_rank_words(type_of(call.order_by[0].column)) ||
       !std::ranges::all_of(call.partition_by, is_simple))
     return input;

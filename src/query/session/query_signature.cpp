@@ -114,7 +114,9 @@ bool accept_columns_and_table(Parser& in, QuerySignature& signature) {
 
 /// Reads what follows the table of a SELECT of `*` or columns, and returns the kind.
 SignatureKind read_clauses(Parser& in, QuerySignature& signature) {
-  auto with_list = [&](SignatureKind star, SignatureKind columns) { return signature.columns.empty() ? star : columns; };
+  auto with_list = [&](SignatureKind star, SignatureKind columns) {
+    return signature.columns.empty() ? star : columns;
+  };
   if (in.at(TokenKind::Limit)) return accept_limit(in, signature) ? with_list(ScanLimit, ScanLimitColumns) : Other;
   if (!in.accept(TokenKind::Where)) return with_list(SignatureKind::Scan, ScanColumns);
 
@@ -144,7 +146,8 @@ SignatureKind read_clauses(Parser& in, QuerySignature& signature) {
 
 bool accept_count_star(Parser& in, QuerySignature& signature) {
   using enum TokenKind;
-  return std::ranges::all_of(std::array{Count, LParen, Star, RParen, From}, [&](TokenKind next) { return in.accept(next); }) &&
+  return std::ranges::all_of(std::array{Count, LParen, Star, RParen, From},
+                             [&](TokenKind next) { return in.accept(next); }) &&
          accept_table(in, signature.table);
 }
 
@@ -163,7 +166,8 @@ bool accept_string_filter_aggregate(Parser& in, QuerySignature& signature) {
 bool is_data_file(std::string_view path) {
   constexpr std::string_view kEndings[] = {".parquet", ".csv",   ".tsv",    ".txt",     ".json",
                                            ".ndjson",  ".jsonl", ".csv.gz", ".csv.gzip"};
-  return std::ranges::any_of(kEndings, [name = ascii_lower(path)](std::string_view end) { return name.ends_with(end); });
+  return std::ranges::any_of(kEndings,
+                             [name = ascii_lower(path)](std::string_view end) { return name.ends_with(end); });
 }
 
 /// Returns the kind of a SELECT that reads a file and has no set operation, else Other.
@@ -173,7 +177,8 @@ SignatureKind kind_of_file_read(Parser& in) {
     if (in.at(TokenKind::Union) || in.at(TokenKind::Intersect) || in.at(TokenKind::Except)) return Other;
     if (!in.accept(TokenKind::From)) {
       in.advance();
-    } else if (in.at(TokenKind::LParen, 1) && (in.at_word("READ_CSV") || in.at_word("READ_JSON") || in.at_word("READ_PARQUET"))) {
+    } else if (in.at(TokenKind::LParen, 1) &&
+               (in.at_word("READ_CSV") || in.at_word("READ_JSON") || in.at_word("READ_PARQUET"))) {
       kind = TableFunctionRead;
     } else if (kind == Other && is_data_file(in.accept_string().value_or(""))) {
       kind = FileRead;
@@ -190,7 +195,8 @@ QuerySignature signature_of_select(Parser& in) {
   in.rewind(list);
   if (QuerySignature count{CountStar}; accept_count_star(in, count) && accept_end(in)) return count;
   in.rewind(list);
-  if (QuerySignature sums{StringFilterAggregate}; accept_string_filter_aggregate(in, sums) && accept_end(in)) return sums;
+  if (QuerySignature sums{StringFilterAggregate}; accept_string_filter_aggregate(in, sums) && accept_end(in))
+    return sums;
   in.rewind(list);
   return {kind_of_file_read(in)};
 }
@@ -220,13 +226,13 @@ std::optional<DdlTarget> ddl_target(Parser& in) {
 
 SignatureKind kind_of_first_word(std::string_view word) {
   constexpr std::pair<std::string_view, SignatureKind> kKinds[] = {
-      {"INSERT", WriteStatement},        {"UPDATE", WriteStatement},      {"DELETE", WriteStatement},
-      {"TRUNCATE", WriteStatement},      {"COPY", WriteStatement},        {"BEGIN", TransactionControl},
-      {"COMMIT", TransactionControl},    {"ROLLBACK", TransactionControl}, {"SAVEPOINT", TransactionControl},
-      {"RELEASE", TransactionControl},   {"SET", VariableStatement},      {"RESET", VariableStatement},
-      {"CREATE", DdlOrUtility},          {"DROP", DdlOrUtility},          {"ALTER", DdlOrUtility},
-      {"REINDEX", DdlOrUtility},         {"PRAGMA", DdlOrUtility},        {"SHOW", DdlOrUtility},
-      {"EXPLAIN", ExplainStatement},     {"WITH", WithStatement},
+      {"INSERT", WriteStatement},      {"UPDATE", WriteStatement},       {"DELETE", WriteStatement},
+      {"TRUNCATE", WriteStatement},    {"COPY", WriteStatement},         {"BEGIN", TransactionControl},
+      {"COMMIT", TransactionControl},  {"ROLLBACK", TransactionControl}, {"SAVEPOINT", TransactionControl},
+      {"RELEASE", TransactionControl}, {"SET", VariableStatement},       {"RESET", VariableStatement},
+      {"CREATE", DdlOrUtility},        {"DROP", DdlOrUtility},           {"ALTER", DdlOrUtility},
+      {"REINDEX", DdlOrUtility},       {"PRAGMA", DdlOrUtility},         {"SHOW", DdlOrUtility},
+      {"EXPLAIN", ExplainStatement},   {"WITH", WithStatement},
   };
   for (const auto& [name, kind] : kKinds)
     if (equals_ignoring_case(word, name)) return kind;
@@ -236,14 +242,17 @@ SignatureKind kind_of_first_word(std::string_view word) {
 }  // namespace
 
 QuerySignature query_signature(std::string_view text, std::span<const Token> tokens) {
-  auto ends_statement = [](const Token& token) { return token.kind == TokenKind::Semicolon || token.kind == TokenKind::Eof; };
+  auto ends_statement = [](const Token& token) {
+    return token.kind == TokenKind::Semicolon || token.kind == TokenKind::Eof;
+  };
   if (!std::all_of(std::ranges::find_if(tokens, ends_statement), tokens.end(), ends_statement)) return {MultiStatement};
 
   Parser in(text, {}, tokens);
   if (in.accept(TokenKind::Select)) return signature_of_select(in);
   const SignatureKind kind = kind_of_first_word(in.spelling());
   if (kind == DdlOrUtility) return {.kind = kind, .target = ddl_target(in)};
-  if (QuerySignature early{.kind = kind, .write = EarlyWrite{}}; kind == WriteStatement && accept_early_write(in, early))
+  if (QuerySignature early{.kind = kind, .write = EarlyWrite{}};
+      kind == WriteStatement && accept_early_write(in, early))
     return early;
   return {kind};
 }

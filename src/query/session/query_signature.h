@@ -17,7 +17,8 @@
 
 namespace quorvane {
 
-/// A kind whose name ends in Columns has a list of distinct column names where its twin has `*`. LIMIT may have an OFFSET.
+/// A kind whose name ends in Columns has a list of distinct column names where its twin has `*`. LIMIT may have an
+/// OFFSET.
 enum class SignatureKind : uint8_t {
   CountStar,      // SELECT COUNT(*) FROM t
   IdPointLookup,  // SELECT * FROM t WHERE _id = 7
@@ -68,7 +69,8 @@ struct DdlTarget {
   std::string table;
 };
 
-/// `UPDATE t SET c = number WHERE …` or `DELETE FROM t WHERE …`, with one comparison or BETWEEN of a column and numbers.
+/// `UPDATE t SET c = number WHERE …` or `DELETE FROM t WHERE …`, with one comparison or BETWEEN of a column and
+/// numbers.
 struct EarlyWrite {
   std::optional<std::pair<std::string, Value>> assignment;  // Absent for DELETE.
 };

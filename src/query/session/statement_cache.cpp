@@ -7,9 +7,9 @@
 #include <string>
 
 #include "base/bounded_cache.h"
+#include "base/error.h"
 #include "base/fork.h"
 #include "query/parser/parse.h"
-#include "base/error.h"
 
 namespace quorvane {
 namespace {
@@ -71,10 +71,13 @@ SqlText::SqlText(std::string_view text) : text_(text) {
 }
 
 const std::vector<sql::SqlStatement>& SqlText::statements() const {
-  return statements_.get([&] { return tokens_.empty() ? sql::parse_sql_statements(text_) : sql::parse_tokens(text_, tokens_); });
+  return statements_.get(
+      [&] { return tokens_.empty() ? sql::parse_sql_statements(text_) : sql::parse_tokens(text_, tokens_); });
 }
 
-bool SqlText::has_values() const { return std::ranges::find(tokens_, sql::TokenKind::Values, &sql::Token::kind) != tokens_.end(); }
+bool SqlText::has_values() const {
+  return std::ranges::find(tokens_, sql::TokenKind::Values, &sql::Token::kind) != tokens_.end();
+}
 
 std::shared_ptr<const SqlText> sql_text(std::string_view text) {
   StatementCache& cache = StatementCache::of_process();

@@ -34,7 +34,9 @@ def sql(request, tmp_path_factory):
     sql = Connection(directory).sql
     if request.param == "changed":
         sql("DELETE FROM t WHERE MOD(_id, 97) = 0")
-        sql("UPDATE t SET few = 7, x = 0.5, text = 'the longest text of them all', ascii = '€' WHERE MOD(_id, 9001) = 5")
+        sql(
+            "UPDATE t SET few = 7, x = 0.5, text = 'the longest text of them all', ascii = '€' WHERE MOD(_id, 9001) = 5"
+        )
         sql("INSERT INTO t (few, word) VALUES (-1, 'a much longer word')")
     return sql
 
@@ -101,7 +103,9 @@ def test_best_rows_of_each_partition(sql, window, others):
     numbered = f"SELECT _id AS id, ROW_NUMBER() OVER ({window}) AS n{others} FROM t"
     everything = sql(numbered)
     for condition, wanted in [("n < 4", [1, 2, 3]), ("n = 2", [2])]:
-        assert sql(f"SELECT * FROM ({numbered}) q WHERE {condition}") == everything.filter(np.isin(everything["n"], wanted))
+        assert sql(f"SELECT * FROM ({numbered}) q WHERE {condition}") == everything.filter(
+            np.isin(everything["n"], wanted)
+        )
 
 
 GENERIC = "generic_executor"
@@ -117,7 +121,11 @@ GENERIC = "generic_executor"
         ("", "SELECT few FROM t ORDER BY few, x DESC LIMIT 2 OFFSET 9", GENERIC),
         ("", "SELECT few FROM t ORDER BY few, x LIMIT 2 OFFSET 1998", GENERIC),
         ("", "SELECT gap FROM t ORDER BY gap, x LIMIT 2", GENERIC),
-        ("", "SELECT * FROM t WHERE n BETWEEN 5 AND 90 AND few > 1 ORDER BY x DESC LIMIT 5", "fast_numeric_filter_topk"),
+        (
+            "",
+            "SELECT * FROM t WHERE n BETWEEN 5 AND 90 AND few > 1 ORDER BY x DESC LIMIT 5",
+            "fast_numeric_filter_topk",
+        ),
         ("", "SELECT * FROM t WHERE n >= 0 ORDER BY x LIMIT 5", GENERIC),
         ("", "SELECT * FROM t WHERE gap > 5 ORDER BY n LIMIT 5", GENERIC),
         ("", "SELECT * FROM t WHERE n > 5 ORDER BY ABS(n) LIMIT 5", GENERIC),

@@ -72,7 +72,8 @@ def test_captured_tables(text, table, is_early_write):
 
 
 SETUP = """
-    CREATE TABLE t (n INT, x DOUBLE, s TEXT, d DATE, at TIMESTAMP, ok BOOLEAN, raw BLOB, "limit" INT CHECK ("limit" < 9));
+    CREATE TABLE t (n INT, x DOUBLE, s TEXT, d DATE, at TIMESTAMP, ok BOOLEAN, raw BLOB,
+        "limit" INT CHECK ("limit" < 9));
     INSERT INTO t (n, x, s, d, at, ok, "limit") VALUES
         (1, 1.5, 'a', '1970-01-02', '1970-01-01 00:00:00', TRUE, 1), (2, -0.0, 'a''b', NULL, NULL, FALSE, 2),
         (9007199254740992, 9007199254740992.0, '1', '1970-01-03', '1970-01-02 00:00:00', NULL, NULL),
@@ -130,7 +131,9 @@ def open_session(directory):
 
 
 @pytest.mark.sanitize
-@pytest.mark.parametrize("prologue", ["SELECT 1", "BEGIN; INSERT INTO t (n, s) VALUES (1, 'a'); DELETE FROM t WHERE _id = 1"])
+@pytest.mark.parametrize(
+    "prologue", ["SELECT 1", "BEGIN; INSERT INTO t (n, s) VALUES (1, 'a'); DELETE FROM t WHERE _id = 1"]
+)
 def test_reads_equal_parsed_statements(tmp_path, prologue):
     session, rng, stages = open_session(tmp_path), random.Random(1), set()
     session.sql(prologue)

@@ -4,9 +4,9 @@
 // compute at all. Everything here runs on the statement's thread; only the streams that it builds go to the pool.
 #pragma once
 
+#include <map>
 #include "query/executor/select/relation.h"
 #include "query/session/executor_context.h"
-#include <map>
 
 namespace quorvane {
 

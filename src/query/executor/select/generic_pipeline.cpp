@@ -12,9 +12,9 @@
 #include "query/operators/aggregate/grouping.h"
 #include "query/operators/aggregate/sorted_groups.h"
 #include "query/operators/collect.h"
+#include "query/operators/partition_top.h"
 #include "storage/aggregate/key_coder.h"
 #include "storage/aggregate/totals.h"
-#include "query/operators/partition_top.h"
 
 namespace quorvane {
 namespace {
@@ -203,8 +203,10 @@ void Execution::add_windows(Relation& rows, const std::vector<BoundWindow>& wind
     columns.push_back(window.result);
     for_each_input(calls.emplace_back(window.call), [&](int& column) { column = rows.position(column); });
   }
-  if (const auto limit = row_number_limits_.find(results.front()); limit != row_number_limits_.end() && calls.size() == 1)
-    rows = Relation(run_, rows.slots(), keep_partition_tops(rows.take_stream(), calls[0], limit->second, context_), {&rows});
+  if (const auto limit = row_number_limits_.find(results.front());
+      limit != row_number_limits_.end() && calls.size() == 1)
+    rows = Relation(run_, rows.slots(), keep_partition_tops(rows.take_stream(), calls[0], limit->second, context_),
+                    {&rows});
   BatchPtr batch = rows.batch();
   std::vector<ArrayPtr> arrays = batch->columns();
   std::ranges::move(compute_windows(batch, calls, run_.context), std::back_inserter(arrays));

@@ -12,12 +12,12 @@
 #include "data/concatenate.h"
 #include "data/take_rows.h"
 #include "query/expressions/evaluate.h"
+#include "query/expressions/functions/text.h"
 #include "query/expressions/logic.h"
 #include "query/operators/collect.h"
 #include "query/operators/sort_rows.h"
-#include "storage/scan/top_rows.h"
 #include "storage/scan/deep_offset.h"
-#include "query/expressions/functions/text.h"
+#include "storage/scan/top_rows.h"
 
 namespace quorvane {
 namespace {
@@ -215,7 +215,8 @@ void Relation::filter(BoundPtr condition, Slots kept) {
 
 void Relation::sort(std::vector<SortKey> keys, uint64_t offset, uint64_t limit) {
   if (keys.empty() || limit == 0) return slice(offset, limit);
-  if (offset > kDeepOffset) offset -= keep_page_candidates(keys, offset, limit, RankSearch::histogram_or_sample).value_or(0);
+  if (offset > kDeepOffset)
+    offset -= keep_page_candidates(keys, offset, limit, RankSearch::histogram_or_sample).value_or(0);
   const uint64_t end = saturating_add(offset, limit);
   CallContext& context = run_->context;
   if (auto* table = std::get_if<TableScan>(&rows_); table && end < table->snapshot->live_rows)
@@ -241,7 +242,8 @@ std::optional<uint64_t> Relation::keep_page_candidates(std::vector<SortKey> keys
                                                        RankSearch search) {
   const auto* table = std::get_if<TableScan>(&rows_);
   if (!table) return std::nullopt;
-  const auto page = select_deep_offset_candidates(table->start(run_->context), by_table_column(keys), offset, limit, search);
+  const auto page =
+      select_deep_offset_candidates(table->start(run_->context), by_table_column(keys), offset, limit, search);
   if (!page) return std::nullopt;
   hold_table_rows(page->rows);
   return page->rows_before;

@@ -75,7 +75,8 @@ Relation Execution::join_sources(const BoundSelect& select, const Slots& later) 
 }
 
 Relation Execution::open_source(const BoundSource& source, const Slots& later) {
-  if (auto* derived = std::get_if<DerivedTable>(&source.rows); derived && ends_with_windows(*derived->select, run_.slots))
+  if (auto* derived = std::get_if<DerivedTable>(&source.rows);
+      derived && ends_with_windows(*derived->select, run_.slots))
     note_row_number_limits(*derived->select, source.before);
   auto wanted = [&] { return required_slots(source.columns, slot_union(later, slots_read(source.before))); };
   Relation rows = [&] {
