@@ -60,13 +60,15 @@ def counter(condition):
     return when(condition).then(1).otherwise(0).sum().alias(str(condition))
 
 
+NET = col("price") * (1 - col("discount"))
+
+
 def pricing_summary(item):
-    net = col("price") * (1 - col("discount"))
     return (
         item.filter(col("shipped") <= pl.date(1998, 9, 2))
         .group_by("flag", "status")
         .agg(
-            *(pl.sum("qty"), pl.sum("price"), net.sum().alias("net"), (net * (1 + col("tax"))).sum().alias("gross")),
+            *(pl.sum("qty"), pl.sum("price"), NET.sum().alias("net"), (NET * (1 + col("tax"))).sum().alias("gross")),
             *(pl.mean(name).alias(f"mean {name}") for name in ["qty", "price", "discount"]),
             pl.len(),
         )
