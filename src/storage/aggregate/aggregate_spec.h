@@ -7,8 +7,7 @@
 #include <vector>
 
 #include "storage/format/tally.h"
-#include "storage/scan/prepared_filter.h"
-#include "storage/scan/segment_reader.h"
+#include "storage/scan/scan.h"
 
 namespace quorvane {
 
@@ -79,6 +78,11 @@ class AggregateInput {
   const AggregateSpec* spec_;
   std::optional<PreparedFilter> condition_;
 };
+
+/// Returns one of `count` runs of consecutive morsels, which are about equally long.
+inline std::span<const Selection> stripe_of(std::span<const Selection> morsels, size_t number, size_t count) {
+  return {morsels.data() + morsels.size() * number / count, morsels.data() + morsels.size() * (number + 1) / count};
+}
 
 /// Returns at most ValueBlock::kMostRows of the rows, from the `first` on.
 inline RowSelection block_at(const RowSelection& rows, int64_t first) {

@@ -73,29 +73,37 @@ FirstAppearances scan_stripe(const Scan& scan, std::span<const Selection> morsel
   return found;
 }
 
-}  // namespace
-
-std::optional<std::vector<ArrayPtr>> distinct_keys(const Scan& scan, std::span<const GroupKey> keys, uint64_t enough) {
-  const std::optional<GroupSlots> slots =
-      GroupSlots::make(scan.snapshot(), keys, most_codes(scan.snapshot()), scan.context());
-  if (!slots) return std::nullopt;
+/// The result doesn't depend on how the table is cut, so here the number of workers may decide that.
+std::vector<FirstAppearances> scan_stripes(const Scan& scan, const GroupSlots& slots, uint64_t enough) {
   // Once all slots are found, further rows can only matter by making a condition fail.
-  if (scan.passes_every_live_row()) enough = std::min<uint64_t>(enough, slots->size());
-
-  // The result doesn't depend on how the table is cut, so here the number of workers may decide that.
+  if (scan.passes_every_live_row()) enough = std::min<uint64_t>(enough, slots.size());
   const std::span<const Selection> morsels = scan.morsels();
   const size_t count = std::clamp<size_t>(count_rows(morsels) / kMorselRows, !morsels.empty(), worker_count());
-  std::vector<FirstAppearances> stripes = map_ordered(scan.context(), count, [&](size_t i) {
-    const size_t first = morsels.size() * i / count, end = morsels.size() * (i + 1) / count;
-    return scan_stripe(scan, morsels.subspan(first, end - first), *slots, enough);
-  });
+  return map_ordered(scan.context(), count,
+                     [&](size_t i) { return scan_stripe(scan, stripe_of(morsels, i, count), slots, enough); });
+}
 
-  for (size_t i = 1; i + 1 < count; ++i) merge_bits(stripes[i].seen, stripes[i - 1].seen);
-  parallel_for(scan.context(), count, [&](size_t i) {
-    if (i > 0) stripes[i].remove(stripes[i - 1].seen.data());
-  });
+}  // namespace
+
+std::optional<std::vector<ArrayPtr>> distinct_keys(std::span<const Scan> scans, std::span<const GroupKey> keys,
+                                                   uint64_t enough) {
+  const Snapshot& table = scans.front().snapshot();
+  CallContext& context = scans.front().context();
+  const std::optional<GroupSlots> slots = GroupSlots::make(table, keys, most_codes(table), context);
+  if (!slots) return std::nullopt;
+
   PoolVector<uint32_t> found;
-  for (const FirstAppearances& stripe : stripes) found.insert(found.end(), stripe.slots.begin(), stripe.slots.end());
+  PoolVector<uint64_t> seen(words_for_bits(slots->size()), 0);
+  for (const Scan& scan : scans) {
+    std::vector<FirstAppearances> stripes = scan_stripes(scan, *slots, enough);
+    // Each stripe gets the bits of all before it in the place of its own.
+    for (FirstAppearances& stripe : stripes) {
+      std::swap(stripe.seen, seen);
+      merge_bits(seen, stripe.seen);
+    }
+    parallel_for(context, stripes.size(), [&](size_t i) { stripes[i].remove(stripes[i].seen.data()); });
+    for (const FirstAppearances& stripe : stripes) found.insert(found.end(), stripe.slots.begin(), stripe.slots.end());
+  }
   return slots->decode(std::span(found).first(std::min<uint64_t>(found.size(), enough)));
 }
 

@@ -12,9 +12,10 @@
 
 namespace quorvane {
 
-/// Returns a column for each key, with the distinct combinations of the passing rows in the order of their first
-/// appearance, and at most `enough` of them. Returns nothing if the keys have no codes, or too many.
-std::optional<std::vector<ArrayPtr>> distinct_keys(const Scan&, std::span<const GroupKey>, uint64_t enough = kNoLimit);
+/// Returns a column for each key, with its distinct combinations among the rows that pass any of the scans, which must
+/// be of one snapshot. They come in the order of their first appearance, scan after scan, and are at most `enough`.
+/// Returns nothing if the keys have no codes, or too many.
+std::optional<std::vector<ArrayPtr>> distinct_keys(std::span<const Scan>, std::span<const GroupKey>, uint64_t enough);
 
 /// The distinct values of one key within each group: a bit for each pair of slot and code.
 class DistinctBitsets {

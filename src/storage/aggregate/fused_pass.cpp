@@ -149,8 +149,7 @@ class FusedPass {
     const std::vector<GroupAccumulators> stripes = map_ordered(scan_.context(), count, [&](size_t i) {
       GroupAccumulators accumulators(query_.aggregates, slots_.size());
       std::vector<ValueBlock> blocks(inputs_.size());
-      for (size_t morsel = morsels.size() * i / count; morsel < morsels.size() * (i + 1) / count; ++morsel)
-        accumulate_morsel(morsels[morsel], blocks, accumulators);
+      for (const Selection& morsel : stripe_of(morsels, i, count)) accumulate_morsel(morsel, blocks, accumulators);
       return accumulators;
     });
     return merge(stripes);
@@ -160,6 +159,7 @@ class FusedPass {
     scan_.context().check_cancelled();
     SegmentReader reader = scan_.reader(morsel);
     const SegmentFilter group_filter = group_filter_ ? group_filter_->on(reader) : SegmentFilter{};
+    if (group_filter.match == ZoneMatch::none) return;
     const CodeReader read_slots = slots_.on(reader);
     const std::vector<CodeReader> distinct_codes = distinct_readers(reader);
     std::vector<AggregateInput::Reader> values;
@@ -200,8 +200,9 @@ class FusedPass {
     FusedGroups groups;
     std::vector<uint8_t> is_listed(slots_.size());
     for (size_t i = 0; i < stripes.size() && groups.slots.size() < slots_.size(); ++i)
-      for (uint32_t slot : stripes[i].used_slots())
+      stripes[i].for_each_used_slot([&](uint32_t slot) {
         if (!std::exchange(is_listed[slot], true)) groups.slots.push_back(slot);
+      });
     groups.keys = slots_.decode(groups.slots);
 
     const size_t count = groups.slots.size(), ranges = divide_up(count, kGroupsPerTask);

@@ -12,6 +12,13 @@ namespace {
 constexpr size_t kMostFloats = 4;
 constexpr size_t kMostIntegers = 2;
 
+constexpr size_t kFewSlots = 64;
+constexpr int kCopyBits = 3;
+
+QUORVANE_HOT_LOOP void choose_copies(std::span<const uint32_t> slots, uint32_t* __restrict out) {
+  for (uint32_t i = 0; i < slots.size(); ++i) out[i] = slots[i] << kCopyBits | i % (1 << kCopyBits);
+}
+
 /// Calls run.template operator()<N>() for the N that equals `count`, which is at most Most.
 template <size_t Most>
 void with_constant(size_t count, auto run) {
@@ -23,13 +30,17 @@ void with_constant(size_t count, auto run) {
 }  // namespace
 
 GroupAccumulators::GroupAccumulators(std::span<const AggregateSpec> specs, size_t slots)
-    : specs_(specs), slots_(slots), per_spec_(specs.size()), used_slots_(slots) {
+    : specs_(specs),
+      copy_bits_(slots <= kFewSlots ? kCopyBits : 0),
+      slots_(slots << copy_bits_),
+      per_spec_(specs.size()),
+      used_slots_(slots_) {
   for (size_t i = 0; i < specs.size(); ++i)
     if (specs[i].needs.sum) (specs[i].needs.is_float ? float_sums_ : integer_sums_).push_back(i);
   width_ = 1;
   for (size_t spec : float_sums_) per_spec_[spec].sum_cell = width_++;
   for (size_t spec : integer_sums_) per_spec_[spec].sum_cell = width_++;
-  cells_.assign(slots * width_, 0);
+  cells_.assign(slots_ * width_, 0);
 }
 
 template <bool CountsRows, size_t Floats, size_t Integers>
@@ -80,6 +91,13 @@ void GroupAccumulators::add_extremes(std::vector<Extremes<T>>& all, const uint32
 }
 
 void GroupAccumulators::add(std::span<const uint32_t> slots, std::span<const ValueBlock> values) {
+  if (copy_bits_ == 0) return add_to_copies(slots, values);
+  uint32_t copies[ValueBlock::kMostRows];
+  choose_copies(slots, copies);
+  add_to_copies(std::span(copies, slots.size()), values);
+}
+
+void GroupAccumulators::add_to_copies(std::span<const uint32_t> slots, std::span<const ValueBlock> values) {
   size_t floats = 0, integers = 0;
   do {
     const bool is_first_loop = floats + integers == 0;
@@ -110,21 +128,23 @@ void GroupAccumulators::add(std::span<const uint32_t> slots, std::span<const Val
 }
 
 void GroupAccumulators::merge_into(size_t spec, std::span<const uint32_t> slots, std::span<Tally> tallies) const {
+  for (size_t i = 0; i < slots.size(); ++i)
+    for (size_t copy = slots[i] << copy_bits_; copy < (slots[i] + 1) << copy_bits_; ++copy)
+      merge_copy(spec, copy, tallies[i]);
+}
+
+void GroupAccumulators::merge_copy(size_t spec, size_t slot, Tally& tally) const {
   const PerSpec& own = per_spec_[spec];
-  const bool is_float = specs_[spec].needs.is_float;
-  for (size_t i = 0; i < slots.size(); ++i) {
-    const size_t slot = slots[i], cell = slot * width_ + own.sum_cell;
-    Tally& tally = tallies[i];
-    tally.count += cells_[slot * width_] - (own.null_counts.empty() ? 0 : own.null_counts[slot]);
-    if (own.sum_cell && is_float) tally.floats.sum += std::bit_cast<double>(cells_[cell]);
-    if (own.sum_cell && !is_float)
-      tally.integers.sum +=
-          static_cast<int64_t>(cells_[cell]) + (carries_.empty() ? 0 : __int128{carries_[cell]} << 64);
-    if (!own.float_extremes.empty())
-      tally.floats.merge({0, own.float_extremes[slot].min, own.float_extremes[slot].max});
-    if (!own.integer_extremes.empty())
-      tally.integers.merge({0, own.integer_extremes[slot].min, own.integer_extremes[slot].max});
-  }
+  tally.count += cells_[slot * width_] - (own.null_counts.empty() ? 0 : own.null_counts[slot]);
+  if (!own.float_extremes.empty()) tally.floats.merge({0, own.float_extremes[slot].min, own.float_extremes[slot].max});
+  if (!own.integer_extremes.empty())
+    tally.integers.merge({0, own.integer_extremes[slot].min, own.integer_extremes[slot].max});
+  if (own.sum_cell == 0) return;
+  const size_t cell = slot * width_ + own.sum_cell;
+  if (specs_[spec].needs.is_float)
+    tally.floats.sum += std::bit_cast<double>(cells_[cell]);
+  else
+    tally.integers.sum += static_cast<int64_t>(cells_[cell]) + (carries_.empty() ? 0 : __int128{carries_[cell]} << 64);
 }
 
 }  // namespace quorvane

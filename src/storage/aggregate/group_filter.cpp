@@ -12,10 +12,18 @@ namespace quorvane {
 
 class GroupFilter::Program {
  public:
+  /// What each row of a block has for its key: the instruction of its code.
+  using Instructions = std::array<uint32_t, kFilterBlockRows>;
+
   virtual ~Program() = default;
 
-  /// Writes which rows of a block pass, from their codes and the outcomes of the number tests.
-  virtual void run(std::span<const uint32_t> codes, std::span<const BlockBits> outcomes, BlockBits& passing) const = 0;
+  /// Writes which rows of a block pass, given the outcomes of the number tests.
+  virtual void run(const Instructions&, std::span<const BlockBits> outcomes, BlockBits& passing) const = 0;
+
+  /// Tells whether a row of any group passes with the outcomes that the first row of a block has.
+  virtual bool can_pass(std::span<const BlockBits> outcomes) const = 0;
+
+  std::vector<uint32_t> instruction_of_code;
 };
 
 namespace {
@@ -123,7 +131,7 @@ FusedPredicate compile_fused_predicate(const Filter& filter, int key_column, con
 /// The distinct remainders of a predicate, and the one that each code has.
 struct Remainders {
   Remainders(const FusedPredicate& predicate, uint32_t codes) {
-    std::map<Remainder, uint16_t> numbers;
+    std::map<Remainder, uint32_t> numbers;
     for (uint32_t code = 0; code < codes; ++code) {
       const auto [known, is_new] = numbers.emplace(predicate.for_code(code), distinct.size());
       if (is_new) distinct.push_back(known->first);
@@ -132,77 +140,82 @@ struct Remainders {
   }
 
   std::vector<Remainder> distinct;
-  std::vector<uint16_t> of_code;
+  std::vector<uint32_t> of_code;
 };
 
 constexpr size_t kMostLutTests = 3;
 
 template <size_t Tests>
-QUORVANE_HOT_LOOP void lut_lane_kernel(const uint8_t* lut, std::span<const uint32_t> codes, const BlockBits* outcomes,
-                                       BlockBits& passing) {
-  const size_t rows = codes.size();
-  uint8_t tables[kFilterBlockRows] = {};
-#pragma GCC unroll 8
-  for (size_t i = 0; i < rows; ++i) tables[i] = lut[codes[i]];
-  for (size_t first = 0; first < rows; first += 32) {
+QUORVANE_HOT_LOOP void lut_lane_kernel(const uint32_t* tables, const BlockBits* outcomes, BlockBits& passing) {
+  for (size_t first = 0; first < kFilterBlockRows; first += 32) {
     uint32_t tested[Tests], word = 0;
     for (size_t test = 0; test < Tests; ++test) tested[test] = outcomes[test][first / 64] >> first % 64;
     for (uint32_t i = 0; i < 32; ++i) {
       uint32_t combination = 0;
       for (size_t test = 0; test < Tests; ++test) combination |= (tested[test] >> i & 1) << test;
-      word |= (uint32_t{tables[first + i]} >> combination & 1) << i;
+      word |= (tables[first + i] >> combination & 1) << i;
     }
     passing[first / 64] |= uint64_t{word} << first % 64;
   }
 }
 
-/// A byte for each code, whose bit c tells whether a row passes if the outcomes of the tests are the bits of c.
+/// The instruction of a code is a truth table: its bit c tells whether a row passes if the outcomes are the bits of c.
 template <size_t Tests>
 class LutProgram final : public GroupFilter::Program {
  public:
   explicit LutProgram(const Remainders& remainders) {
     const BlockBits all_combinations[kMostLutTests] = {{0b10101010}, {0b11001100}, {0b11110000}};
     std::vector<uint8_t> tables;
-    for (const Remainder& remainder : remainders.distinct) tables.push_back(remainder.evaluate(all_combinations)[0]);
-    for (uint16_t remainder : remainders.of_code) lut_.push_back(tables[remainder]);
+    for (const Remainder& remainder : remainders.distinct)
+      any_table_ |= tables.emplace_back(remainder.evaluate(all_combinations)[0]);
+    for (uint32_t remainder : remainders.of_code) instruction_of_code.push_back(tables[remainder]);
   }
 
-  void run(std::span<const uint32_t> codes, std::span<const BlockBits> outcomes, BlockBits& passing) const override {
-    lut_lane_kernel<Tests>(lut_.data(), codes, outcomes.data(), passing);
+  void run(const Instructions& tables, std::span<const BlockBits> outcomes, BlockBits& passing) const override {
+    lut_lane_kernel<Tests>(tables.data(), outcomes.data(), passing);
+  }
+
+  bool can_pass(std::span<const BlockBits> outcomes) const override {
+    uint32_t combination = 0;
+    for (size_t test = 0; test < Tests; ++test) combination |= (outcomes[test][0] & 1) << test;
+    return any_table_ >> combination & 1;
   }
 
  private:
-  std::vector<uint8_t> lut_;
+  uint32_t any_table_ = 0;
 };
 
-QUORVANE_HOT_LOOP void pass_members(const uint16_t* remainders, size_t rows, uint32_t remainder,
-                                    const BlockBits& outcome, BlockBits& passing) {
-  for (size_t first = 0; first < rows; first += 32) {
+QUORVANE_HOT_LOOP void pass_members(const uint32_t* remainders, uint32_t remainder, const BlockBits& outcome,
+                                    BlockBits& passing) {
+  for (size_t first = 0; first < kFilterBlockRows; first += 32) {
     uint32_t members = 0;
     for (uint32_t i = 0; i < 32; ++i) members |= uint32_t{remainders[first + i] == remainder} << i;
     passing[first / 64] |= uint64_t{members} << first % 64 & outcome[first / 64];
   }
 }
 
-/// Evaluates each remainder on the whole block, and keeps its outcome for the rows whose code has it.
+/// The instruction of a code is the number of its remainder. Each remainder is evaluated on the whole block, and its
+/// outcome counts for the rows that have it.
 class GenericLanePlan final : public GroupFilter::Program {
  public:
-  explicit GenericLanePlan(Remainders remainders) : remainders_(std::move(remainders)) {}
+  explicit GenericLanePlan(Remainders remainders) : remainders_(std::move(remainders.distinct)) {
+    instruction_of_code = std::move(remainders.of_code);
+  }
 
-  void run(std::span<const uint32_t> codes, std::span<const BlockBits> outcomes, BlockBits& passing) const override {
-    const size_t rows = codes.size();
-    uint16_t of_row[kFilterBlockRows] = {};
-    const uint16_t* of_code = remainders_.of_code.data();
-#pragma GCC unroll 8
-    for (size_t i = 0; i < rows; ++i) of_row[i] = of_code[codes[i]];
-    for (size_t remainder = 0; remainder < remainders_.distinct.size(); ++remainder) {
-      const BlockBits outcome = remainders_.distinct[remainder].evaluate(outcomes);
-      if (!is_empty(outcome)) pass_members(of_row, rows, remainder, outcome, passing);
+  void run(const Instructions& of_row, std::span<const BlockBits> outcomes, BlockBits& passing) const override {
+    for (size_t remainder = 0; remainder < remainders_.size(); ++remainder) {
+      const BlockBits outcome = remainders_[remainder].evaluate(outcomes);
+      if (!is_empty(outcome)) pass_members(of_row.data(), remainder, outcome, passing);
     }
   }
 
+  bool can_pass(std::span<const BlockBits> outcomes) const override {
+    return std::ranges::any_of(remainders_,
+                               [&](const Remainder& remainder) { return remainder.evaluate(outcomes)[0] & 1; });
+  }
+
  private:
-  Remainders remainders_;
+  std::vector<Remainder> remainders_;
 };
 
 std::unique_ptr<const GroupFilter::Program> make_program(Remainders remainders, size_t tests) {
@@ -239,15 +252,19 @@ GroupFilter::~GroupFilter() = default;
 
 SegmentFilter GroupFilter::on(SegmentReader& reader) const {
   std::vector<SegmentFilter> tests;
+  std::vector<BlockBits> outcomes;
   for (const PreparedPredicatePtr& test : number_tests_)
-    tests.push_back(test->on(reader, reader.view().segment->rows()));
-  auto narrow = [this, read_codes = coder_.on(reader), outcomes = std::vector<BlockBits>(tests.size()), tests](
-                    const RowSelection& block, BlockBits& bits) mutable {
-    uint32_t codes[kFilterBlockRows];
-    read_codes(block, codes);
+    outcomes.push_back({tests.emplace_back(test->on(reader, reader.view().segment->rows())).match != ZoneMatch::none});
+  // A filter has no NOT above its tests, so no row passes unless one with the best possible outcomes does.
+  if (!program_->can_pass(outcomes)) return {ZoneMatch::none};
+
+  auto narrow = [this, tests = std::move(tests), outcomes = std::move(outcomes), instructions = Program::Instructions{},
+                 read = coder_.on(reader, program_->instruction_of_code.data())](const RowSelection& block,
+                                                                                 BlockBits& bits) mutable {
+    read(block, instructions.data());
     for (size_t i = 0; i < tests.size(); ++i) tests[i].passes(block, outcomes[i]);
     BlockBits passing = {};
-    program_->run(std::span(codes, block.count), outcomes, passing);
+    program_->run(instructions, outcomes, passing);
     for (size_t i = 0; i < bits.size(); ++i) bits[i] &= passing[i];
   };
   return {ZoneMatch::some, std::move(narrow)};

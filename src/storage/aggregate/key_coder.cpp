@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "base/assert.h"
 #include "base/numbers.h"
 #include "data/array_writer.h"
 #include "storage/aggregate/group_codes.h"
@@ -54,7 +55,8 @@ class RangeCoder final : public KeyCoder {
     value_of_zero_ -= has_null_;
   }
 
-  CodeReader on(SegmentReader& reader) const override {
+  CodeReader on(SegmentReader& reader, const uint32_t* substitutes) const override {
+    QV_ASSERT(!substitutes);
     const ColumnPatch* patch = reader.view().column_patch(column_);
     ChunkPtr cells = patch ? std::make_shared<const Chunk>(patch->values) : nullptr;
     return [this, chunk = reader.chunk(column_), patch, cells](const RowSelection& rows, uint32_t* out) {
@@ -137,16 +139,20 @@ class CachedCoder final : public NumberingCoder {
     return true;
   }
 
-  CodeReader on(SegmentReader& reader) const override {
+  CodeReader on(SegmentReader& reader, const uint32_t* substitutes) const override {
     const size_t segment = &reader.view() - table_.segments.data();
+    auto output_for = [=, this](uint16_t number) {
+      return substitutes ? substitutes[code_of(number)] : code_of(number);
+    };
     std::vector<uint32_t> translation;
-    for (uint16_t number : *stored_->members[segment].table_codes) translation.push_back(code_of(number));
+    for (uint16_t number : *stored_->members[segment].table_codes)
+      translation.push_back(number != kNullCode || has_null_ ? output_for(number) : 0);
     return [=, this, own = *SegmentCodes::open(reader, key_), translation = std::move(translation),
             patch = reader.view().column_patch(key_.column)](const RowSelection& rows, uint32_t* out) {
       own.read(rows, translation.data(), out);
       if (patch)
         for_each_patch(*patch, rows,
-                       [&](int64_t i, uint32_t cell) { out[i] = code_of(patch_numbers_[segment][cell]); });
+                       [&](int64_t i, uint32_t cell) { out[i] = output_for(patch_numbers_[segment][cell]); });
     };
   }
 
@@ -181,7 +187,8 @@ class BucketCoder final : public NumberingCoder {
 
   explicit BucketCoder(PhysicalType type) : NumberingCoder(type) {}
 
-  CodeReader on(SegmentReader& reader) const override {
+  CodeReader on(SegmentReader& reader, const uint32_t* substitutes) const override {
+    QV_ASSERT(!substitutes);
     std::vector<SegmentFilter> conditions;
     for (const PreparedFilter& condition : conditions_) conditions.push_back(condition.on(reader));
     return [this, conditions = std::move(conditions)](const RowSelection& rows, uint32_t* out) {

@@ -29,8 +29,9 @@ class KeyCoder {
   /// Tells whether the code 0 stands for NULL.
   bool has_null() const { return has_null_; }
 
-  /// The result must outlive neither the coder nor the reader.
-  virtual CodeReader on(SegmentReader&) const = 0;
+  /// The result must outlive neither the coder nor the reader. The coder of a text column also takes a table of
+  /// `substitutes`, which it then writes in the place of their codes at no extra cost.
+  virtual CodeReader on(SegmentReader&, const uint32_t* substitutes = nullptr) const = 0;
 
   /// Returns the value of each code as Utf8, Float64 or Int64.
   virtual ArrayPtr decode(std::span<const uint32_t> codes) const = 0;

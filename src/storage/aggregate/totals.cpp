@@ -19,11 +19,13 @@ struct NullCounts {
   std::vector<uint32_t> of_morsels;
 };
 
-/// Calls visit(i, reader) for each of the segments, on the pool if they have enough rows.
-void for_each_segment(const Snapshot& table, std::span<const SegmentView> segments, CallContext& context,
-                      FunctionRef<void(size_t, SegmentReader&)> visit) {
+/// Calls visit(i, reader) for each of the segments. It uses the pool only if many rows lack a T for one of the columns.
+template <class T>
+void for_each_segment(const Snapshot& table, std::span<const SegmentView> segments, std::span<const int> columns,
+                      CallContext& context, FunctionRef<void(size_t, SegmentReader&)> visit) {
   uint64_t rows = 0;
-  for (const SegmentView& view : segments) rows += view.segment->rows();
+  for (const SegmentView& view : segments)
+    for (int column : columns) rows += view.segment->find_derived<T>(column) ? 0 : view.segment->rows();
   parallel_for_rows(context, rows, segments.size(), [&](size_t i) {
     SegmentReader reader(*table.schema, segments[i], context);
     visit(i, reader);
@@ -35,7 +37,7 @@ void add_totals(const Snapshot& table, std::span<const SegmentView> segments, st
                 std::span<Tally> tallies, CallContext& context) {
   if (columns.empty()) return;
   std::vector<std::span<const Tally>> totals(segments.size() * columns.size());
-  for_each_segment(table, segments, context, [&](size_t segment, SegmentReader& reader) {
+  for_each_segment<Totals>(table, segments, columns, context, [&](size_t segment, SegmentReader& reader) {
     for (size_t i = 0; i < columns.size(); ++i)
       totals[segment * columns.size() + i] = segment_totals(reader, columns[i]);
   });
@@ -124,7 +126,7 @@ Tally stored_tally(const Snapshot& table, int column, CallContext& context) {
 
 bool has_stored_nulls(const Snapshot& table, int column, CallContext& context) {
   std::atomic<bool> found = false;
-  for_each_segment(table, table.segments, context, [&](size_t, SegmentReader& reader) {
+  for_each_segment<NullCounts>(table, table.segments, {&column, 1}, context, [&](size_t, SegmentReader& reader) {
     if (!found && std::ranges::any_of(segment_null_counts(reader, column), std::identity())) found = true;
   });
   return found;
@@ -135,7 +137,8 @@ bool integers_ascend(const Snapshot& table, int column, CallContext& context) {
   if (!has_column_stats(type) || is_float(type)) return false;
   std::atomic<bool> ascends = true;
   std::vector<int64_t> ends(2 * table.segments.size());
-  for_each_segment(table, table.segments, context, [&](size_t i, SegmentReader& reader) {
+  parallel_for_rows(context, table.live_rows, table.segments.size(), [&](size_t i) {
+    SegmentReader reader(*table.schema, table.segments[i], context);
     if (!ascends || reader.view().is_patched(column) || !column_ascends(reader, column)) {
       ascends = false;
       return;

@@ -127,6 +127,9 @@ def large(tmp_path_factory):
         "SELECT DISTINCT uid FROM t WHERE k > 0",
         "SELECT DISTINCT uid FROM t LIMIT 100000 OFFSET 5",
         "SELECT uid FROM t WHERE k < 9 UNION SELECT uid FROM t WHERE k > 50",
+        "SELECT k FROM t WHERE uid < 9 UNION ALL SELECT uid FROM t WHERE k > 50 EXCEPT SELECT k FROM t WHERE k > 3",
+        "SELECT word, COUNT(*) FROM t WHERE (word < 'word 2' AND rising < 9999) OR (word = 'word 7' AND k = 1) "
+        "GROUP BY word",
     ],
 )
 def test_many_row_groups_give_exactly_what_the_generic_pipeline_gives(large, text):

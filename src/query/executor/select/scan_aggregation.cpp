@@ -160,6 +160,17 @@ std::vector<ArrayPtr> typed_keys(std::vector<ArrayPtr> keys, const Slots& slots,
   return keys;
 }
 
+std::optional<Relation> distinct_of_scans(std::span<Relation> parts, std::span<const GroupKey> keys, const Slots& slots,
+                                          uint64_t enough, RunState& run) {
+  std::vector<Scan> scans;
+  for (Relation& part : parts) scans.push_back(part.table_scan()->start(run.context));
+  std::optional<std::vector<ArrayPtr>> columns = distinct_keys(scans, keys, enough);
+  if (!columns) return std::nullopt;
+  count_run(ScanRunner::bitsets);
+  const int64_t count = columns->front()->length();
+  return Relation(run, slots, typed_keys(std::move(*columns), slots, run.slots), count);
+}
+
 class ScanAggregation {
  public:
   ScanAggregation(Relation& rows, RunState& run) : slots_(rows, run), scan_(*rows.table_scan()), run_(run) {}
@@ -175,6 +186,7 @@ class ScanAggregation {
       if (!place) return false;
       places_.push_back(*place);
     }
+    if (!keys.empty()) share_decoded_columns();
     return computed_.empty() || (query_.compute = slots_.computing(computed_));
   }
 
@@ -258,6 +270,19 @@ class ScanAggregation {
     return {ComputedColumn{computed_.size() - 1}};
   }
 
+  /// A column that is decoded for expressions anyway need not be read again for aggregates of its own.
+  void share_decoded_columns() {
+    const Slots decoded = run_.slots.reach(computed_, [&](Slot slot) { return slots_.column(slot).has_value(); });
+    for (size_t i = 0; i < spec_inputs_.size(); ++i) {
+      const Slot input = spec_inputs_[i];
+      if (!std::ranges::binary_search(decoded, input) || !slots_.column(input) ||
+          !query_.aggregates[i].needs.reads_values())
+        continue;
+      query_.aggregates[i].input = ComputedColumn{computed_.size()};
+      computed_.push_back(input);
+    }
+  }
+
   /// Returns the column of each spec but COUNT(*), if the query needs nothing but totals of a clean table.
   std::optional<std::vector<int>> whole_columns() const {
     if (!query_.keys.empty() || !query_.distinct.empty() || !scan_.passes_every_row()) return std::nullopt;
@@ -312,11 +337,19 @@ std::optional<Relation> group_scan(Relation& rows, const Slots& keys, std::span<
 
 std::optional<Relation> distinct_scan(Relation& rows, const Slots& keys, uint64_t enough, RunState& run) {
   const auto group_keys = rows.table_scan() ? ScanSlots(rows, run).keys(keys) : std::nullopt;
-  auto columns = group_keys ? distinct_keys(rows.table_scan()->start(run.context), *group_keys, enough) : std::nullopt;
-  if (!columns) return std::nullopt;
-  count_run(ScanRunner::bitsets);
-  const int64_t count = columns->front()->length();
-  return Relation(run, keys, typed_keys(std::move(*columns), keys, run.slots), count);
+  return group_keys ? distinct_of_scans({&rows, 1}, *group_keys, keys, enough, run) : std::nullopt;
+}
+
+std::optional<Relation> union_of_scans(std::span<Relation> parts, RunState& run) {
+  const TableScan* first = parts.front().table_scan();
+  auto is_like_first = [&](Relation& part) {
+    const TableScan* scan = part.table_scan();
+    return scan && scan->snapshot == first->snapshot && scan->columns == first->columns;
+  };
+  if (!first || !std::ranges::all_of(parts, is_like_first)) return std::nullopt;
+  std::vector<GroupKey> keys;
+  for (int column : first->columns) keys.push_back({column});
+  return distinct_of_scans(parts, keys, parts.front().slots(), kNoLimit, run);
 }
 
 uint64_t times_run(ScanRunner runner) { return run_counts[static_cast<size_t>(runner)]; }

@@ -1,7 +1,7 @@
 // GROUP BY and DISTINCT pushed down into a table scan, where they work on the encoded columns. This translates slots
 // and bound expressions into what the runners of storage/aggregate/ take, and their tallies back into columns.
 //
-// Both functions return nothing, and have then evaluated no row, if the rows are no longer a scan or no runner can
+// These functions return nothing, and have then evaluated no row, if the rows are no longer a scan or no runner can
 // serve them. Results are those of `aggregate_rows` and `distinct_rows`, but for the last bits of grouped float sums.
 #pragma once
 
@@ -17,6 +17,9 @@ std::optional<Relation> group_scan(Relation&, const Slots& keys, std::span<const
 
 /// Returns the distinct values of the keys, and no other column. It may stop once it has `enough`.
 std::optional<Relation> distinct_scan(Relation&, const Slots& keys, uint64_t enough, RunState&);
+
+/// Returns the UNION of scans of the same columns of one snapshot, under the slots of the first.
+std::optional<Relation> union_of_scans(std::span<Relation>, RunState&);
 
 enum class ScanRunner { totals, fused_pass, bitsets, per_group_filter };
 

@@ -6,6 +6,7 @@
 
 #include "data/concatenate.h"
 #include "query/executor/select/execution.h"
+#include "query/executor/select/scan_aggregation.h"
 #include "query/operators/seen_rows.h"
 
 namespace quorvane {
@@ -22,16 +23,19 @@ Relation Execution::combine(const SetOperations& sets, const Slots& columns, con
   const bool compares_rows = !std::ranges::all_of(sets.branches, only_appends);
   if (compares_rows) run_.batches = ScanBatches::whole_segments;
   const Slots& kept = compares_rows ? columns : wanted;
-  const bool drops_all_duplicates = sets.branches.size() > 1 && !sets.branches.back().all;
   std::vector<Relation> parts;
   for (const SetBranch& branch : sets.branches) {
     Slots own;
     for (Slot slot : kept) own.push_back(branch.columns[slot - columns.front()]);
     parts.push_back(open(*branch.select, own));
-    // A branch that is still a scan sheds its own duplicates far more cheaply than the hash table would.
-    if (drops_all_duplicates) try_distinct_scan(parts.back(), own, {}, kNoLimit);
     project(parts.back(), own);
     parts.back().rename(kept);
+  }
+  if (context_.use_fast_paths && parts.size() > 1 && !sets.branches.back().all) {
+    if (std::ranges::all_of(sets.branches, unites))
+      if (std::optional<Relation> rows = union_of_scans(parts, run_)) return std::move(*rows);
+    // The result has no duplicates, and a scan sheds its own far more cheaply than the hash table would.
+    for (Relation& part : parts) try_distinct_scan(part, kept, {}, kNoLimit);
   }
   return apply_from_left(sets.branches, parts);
 }

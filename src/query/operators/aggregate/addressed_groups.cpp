@@ -9,6 +9,7 @@
 
 #include "base/assert.h"
 #include "base/parallel.h"
+#include "base/prefetch.h"
 #include "data/array_writer.h"
 #include "data/take_rows.h"
 #include "query/operators/aggregate/aggregate_states.h"
@@ -25,6 +26,14 @@ struct PartitionedBatch {
   PoolVector<uint32_t> entries;  // The row in the high 16 bits, its position in the partition in the low ones.
   std::vector<ArrayPtr> inputs;  // One for each aggregate, in the order of the entries.
   PoolVector<uint8_t> is_first;  // Whether each row is the first of its group.
+
+  void prefetch(size_t partition) const {
+    const size_t first = starts[partition], count = starts[partition + 1] - first;
+    prefetch_all(entries.data() + first, count);
+    for (const ArrayPtr& input : inputs)
+      if (input && arrow::is_numeric(input->type_id()))
+        prefetch_all(input->data()->GetValues<uint64_t>(1) + first, count);
+  }
 };
 
 class AddressedAggregation {
@@ -46,7 +55,10 @@ class AddressedAggregation {
       std::vector<PartitionedBatch> batches =
           map_batches(input, round, context, [&](const arrow::RecordBatch& batch) { return partition(batch); });
       parallel_for(context, seen_.size(), [&](size_t partition) {
-        for (PartitionedBatch& batch : batches) accumulate(batch, partition);
+        for (size_t i = 0; i < batches.size(); ++i) {
+          if (i + 1 < batches.size()) batches[i + 1].prefetch(partition);
+          accumulate(batches[i], partition);
+        }
       });
       for (ArrayPtr& keys :
            map_ordered(context, batches.size(), [&](size_t i) { return new_keys(std::move(batches[i])); })) {
@@ -93,9 +105,11 @@ class AddressedAggregation {
     std::partial_sum(sorted.starts.begin(), sorted.starts.end(), sorted.starts.begin());
 
     std::vector<uint32_t> next_places = sorted.starts;
+    uint32_t* entries = sorted.entries.data();
     for (uint32_t row = 0, mask = position_of(UINT32_MAX); row < rows; ++row) {
       const uint32_t address = places[row], place = places[row] = next_places[address >> bits]++;
-      sorted.entries[place] = row << 16 | (address & mask);
+      prefetch_ahead(entries + place, kCacheLineBytes);
+      entries[place] = row << 16 | (address & mask);
     }
     for (const Aggregate& aggregate : aggregates_) {
       const bool has_column = input_type(aggregate, *batch.schema()) != nullptr;
