@@ -185,9 +185,9 @@ ExprPtr parse_regexp(Parser& parser, const ExprPtr& left, bool negated) {
 
 In parse_in_list(Parser& parser) {
   In in;
-  while (parser.at_literal()) {
+  while (parser.at_literal() || parser.at(TokenKind::Minus)) {
     if (auto spelling = parser.parameter_text()) in.spellings.emplace_back(in.values.size(), std::move(*spelling));
-    in.values.push_back(parser.take_value());
+    in.values.push_back(parse_literal_value(parser));
     if (!parser.accept(TokenKind::Comma)) break;
   }
   return in;

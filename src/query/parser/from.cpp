@@ -83,7 +83,8 @@ FromItem parse_stored_source(Parser& parser, std::string_view after, Alias (*acc
   if (at_call(parser, "READ_CSV") || at_call(parser, "READ_JSON") || at_call(parser, "READ_PARQUET")) {
     return parse_table_function(parser);
   }
-  return {NamedTable{parse_table_name(parser), accept_alias(parser)}};
+  return {NamedTable{parse_table_name(parser),
+                     parser.accept(TokenKind::As) ? parser.expect_identifier() : accept_alias(parser)}};
 }
 
 FromItem parse_derived_table(Parser& parser) {

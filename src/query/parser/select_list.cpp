@@ -168,6 +168,13 @@ SelectColumn make_stack_item(const ExprPtr& value, const std::string& name) {
   return {Expression{value, name}};
 }
 
+/// Reads a value as the select item that it becomes, where functions may be named like keywords.
+ExprPtr parse_stack_value(Parser& parser) {
+  using enum TokenKind;
+  const bool is_keyword_call = (parser.at(Left) || parser.at(Right) || parser.at(Truncate)) && parser.at(LParen, 1);
+  return is_keyword_call ? parse_function_call(parser, ascii_upper(parser.take_name())) : parse_expr(parser);
+}
+
 std::string parse_stack_name(Parser& parser) {
   auto name = accept_alias_name(parser);
   return name ? std::move(*name) : parser.expect_identifier();
@@ -199,7 +206,7 @@ std::vector<std::vector<SelectColumn>> parse_stack_rows(Parser& parser) {
   const auto count = parser.accept_count();
   if (!count) parser.fail(kStackRowCountMessage);
   parser.expect(TokenKind::Comma);
-  std::vector<ExprPtr> values = parser.comma_list(parse_expr);
+  std::vector<ExprPtr> values = parser.comma_list(parse_stack_value);
   parser.expect(TokenKind::RParen);
   parser.expect(TokenKind::As);
   const auto names = parser.in_parentheses([](Parser& inside) { return inside.comma_list(parse_stack_name); });

@@ -11,14 +11,27 @@ SqlStatement parse_begin(Parser& parser) {
   return BeginTransaction{read_only};
 }
 
+bool at_statement(const Parser&);
+
+/// Reads any text up to the end of the statement: first, 1, sp-1. A lone identifier loses its quotes.
 std::string parse_savepoint_name(Parser& parser) {
+  auto at_end = [&] { return parser.at(TokenKind::Semicolon) || parser.at(TokenKind::Eof); };
+  if (at_end()) parser.fail_got("Expected savepoint name");
+  std::string name(parser.at(TokenKind::Identifier) ? parser.name() : parser.spelling());
+  const char* const first = parser.spelling().data();
+  for (parser.advance(); !at_end() && !at_statement(parser); parser.advance())
+    name.assign(first, parser.spelling().end());
+  return name;
+}
+
+std::string parse_savepoint_reference(Parser& parser) {
   parser.accept_word("SAVEPOINT");
-  return parser.expect_identifier();
+  return parse_savepoint_name(parser);
 }
 
 SqlStatement parse_rollback(Parser& parser) {
   if (!parser.accept(TokenKind::To) && !parser.accept_word("TO")) return Rollback{};
-  return RollbackToSavepoint{parse_savepoint_name(parser)};
+  return RollbackToSavepoint{parse_savepoint_reference(parser)};
 }
 
 SqlStatement parse_set(Parser& parser) {
@@ -116,9 +129,15 @@ constexpr std::pair<std::string_view, StatementRule> kFirstWords[] = {
     {"RESET", parse_reset},
     {"ANALYZE", parse_about_table<AnalyzeTable>},
     {"REINDEX", parse_about_table<Reindex>},
-    {"SAVEPOINT", [](Parser& parser) -> SqlStatement { return Savepoint{parser.expect_identifier()}; }},
-    {"RELEASE", [](Parser& parser) -> SqlStatement { return ReleaseSavepoint{parse_savepoint_name(parser)}; }},
+    {"SAVEPOINT", [](Parser& parser) -> SqlStatement { return Savepoint{parse_savepoint_name(parser)}; }},
+    {"RELEASE", [](Parser& parser) -> SqlStatement { return ReleaseSavepoint{parse_savepoint_reference(parser)}; }},
 };
+
+bool at_statement(const Parser& parser) {
+  return parser.at(TokenKind::Select) ||
+         std::ranges::any_of(kFirstKeywords, [&](const auto& entry) { return parser.at(entry.first); }) ||
+         std::ranges::any_of(kFirstWords, [&](const auto& entry) { return parser.at_word(entry.first); });
+}
 
 }  // namespace
 

@@ -42,6 +42,7 @@ constexpr TypeNames kNamesEverywhere[] = {
 };
 
 constexpr TypeNames kNamesInCast[] = {
+    {DataType::int32, {"INT32"}},
     {DataType::int64, {"INT8", "LONG"}},
     {DataType::float32, {"REAL", "FLOAT4"}},
     {DataType::float64, {"FLOAT8"}},
