@@ -59,6 +59,33 @@ std::optional<int64_t> take_time(std::string_view& text) {
   return (hour * 3600 + minute * 60 + second) * kMicrosPerSecond + fraction;
 }
 
+/// Returns the microseconds by which a zone is ahead of UTC: 0 for "Z" and for none.
+std::optional<int64_t> take_zone(std::string_view& text) {
+  const int sign = take_character(text, '+') ? 1 : take_character(text, '-') ? -1 : 0;
+  if (sign == 0) {
+    take_character(text, 'Z');
+    return 0;
+  }
+  const int32_t hours = take_digits(text, 2, 2);
+  const int32_t minutes = take_character(text, ':') || !text.empty() ? take_digits(text, 2, 2) : 0;
+  if (hours < 0 || hours > 23 || minutes < 0 || minutes > 59) return std::nullopt;
+  return sign * (hours * 60 + minutes) * 60 * kMicrosPerSecond;
+}
+
+struct ZonedTimestamp {
+  int64_t as_written;
+  int64_t offset;
+};
+
+std::optional<ZonedTimestamp> parse_zoned_timestamp(std::string_view text) {
+  const auto days = take_date(text);
+  const bool has_time = take_character(text, ' ') || take_character(text, 'T');
+  const auto time = has_time ? take_time(text) : 0;
+  const auto offset = has_time ? take_zone(text) : 0;
+  if (!days || !time || !offset || !text.empty()) return std::nullopt;
+  return ZonedTimestamp{*days * kMicrosPerDay + *time, *offset};
+}
+
 std::optional<int64_t> parse_integer_between(std::string_view text, int64_t lowest, int64_t highest) {
   const auto number = parse_number<int64_t>(text);
   return number && *number >= lowest && *number <= highest ? number : std::nullopt;
@@ -96,16 +123,19 @@ std::optional<int32_t> parse_iso_date(std::string_view text) {
 }
 
 std::optional<int32_t> parse_date_literal(std::string_view text) {
-  const auto micros = parse_timestamp_literal(text);
+  const auto micros = parse_local_timestamp(text);
   if (!micros) return std::nullopt;
   return timestamp_to_date(*micros);
 }
 
 std::optional<int64_t> parse_timestamp_literal(std::string_view text) {
-  const auto days = take_date(text);
-  const auto time = take_character(text, ' ') || take_character(text, 'T') ? take_time(text) : 0;
-  if (!days || !time || !text.empty()) return std::nullopt;
-  return *days * kMicrosPerDay + *time;
+  const auto read = parse_zoned_timestamp(text);
+  return read ? std::optional(read->as_written - read->offset) : std::nullopt;
+}
+
+std::optional<int64_t> parse_local_timestamp(std::string_view text) {
+  const auto read = parse_zoned_timestamp(text);
+  return read ? std::optional(read->as_written) : std::nullopt;
 }
 
 std::optional<int32_t> parse_date_days(std::string_view text) {

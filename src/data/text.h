@@ -5,8 +5,8 @@
 //   vector      [1,2.5,-3]
 //
 // Dates and timestamps are read from the same texts: a date, alone or followed by a blank or "T" and
-// 10:20, 10:20:30 or 10:20:30.123456789. Digits beyond microseconds are dropped. Nothing is trimmed, and
-// any other text gives nothing.
+// 10:20, 10:20:30 or 10:20:30.123456789. A time may end in a zone: Z, +02, +0230 or -02:30. Digits beyond
+// microseconds are dropped. Nothing is trimmed, and any other text gives nothing.
 #pragma once
 
 #include <arrow/type_fwd.h>
@@ -26,9 +26,13 @@ namespace quorvane {
 /// Reads a date without a time.
 std::optional<int32_t> parse_iso_date(std::string_view);
 
-/// Reads a date and drops its time.
+/// Reads the day as it is written, and drops time and zone.
 std::optional<int32_t> parse_date_literal(std::string_view);
+/// Reads a point in time, in UTC.
 std::optional<int64_t> parse_timestamp_literal(std::string_view);
+
+/// Reads day and time as they are written, and drops the zone.
+std::optional<int64_t> parse_local_timestamp(std::string_view);
 
 /// These parse a value for a column: a text as above, or an integer as the raw number, up to the year 9999.
 std::optional<int32_t> parse_date_days(std::string_view);

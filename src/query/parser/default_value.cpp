@@ -69,8 +69,8 @@ Value fold_chain(const BinaryOp& chain) {
   return result;
 }
 
-int64_t read_timestamp(const Value& text) {
-  const auto micros = parse_timestamp_literal(text.as_bytes());
+int64_t read_timestamp(const Value& text, decltype(&parse_timestamp_literal) parse = parse_timestamp_literal) {
+  const auto micros = parse(text.as_bytes());
   if (!micros) throw parse_error("Invalid DEFAULT DATE literal");
   return *micros;
 }
@@ -144,7 +144,7 @@ Value cast_to_timestamp(const Value& value) {
 }
 
 Value cast_to_date(const Value& value) {
-  if (value.is_string()) return Value::date(timestamp_to_date(read_timestamp(value)));
+  if (value.is_string()) return Value::date(timestamp_to_date(read_timestamp(value, parse_local_timestamp)));
   if (value.kind() == ValueKind::timestamp) return Value::date(timestamp_to_date(value.as_int64()));
   const auto days = as_count(value);
   if (!days || !std::in_range<int32_t>(*days)) throw parse_error("Invalid DEFAULT DATE cast");

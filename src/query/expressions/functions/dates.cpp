@@ -15,11 +15,14 @@ namespace {
 
 using std::optional;
 
+constexpr size_t kYearLength = 4;
 constexpr size_t kDateLength = 10;
 
-/// Reads a timestamp or, failing that, a date with anything behind it.
+/// Reads a timestamp as it is written or, failing that, a date with anything behind it. The year may be short.
 optional<int64_t> read_moment(Text text) {
-  if (optional<int64_t> micros = parse_timestamp_literal(text)) return micros;
+  if (optional<int64_t> micros = parse_local_timestamp(text)) return micros;
+  if (size_t digits = text.find('-'); digits > 0 && digits < kYearLength)
+    return read_moment(std::string(kYearLength - digits, '0').append(text));
   optional<int32_t> days = parse_iso_date(text.substr(0, kDateLength));
   return days ? date_to_timestamp(*days) : std::nullopt;
 }
@@ -85,7 +88,8 @@ BindCall clock_text(size_t length) {
 
 BoundPtr bind_unix_timestamp(FunctionCall& call) {
   static const BindCall kOfText = rows([](Text text) {
-    optional<int64_t> micros = read_moment(text);
+    optional<int64_t> micros = parse_timestamp_literal(text);
+    if (!micros) micros = read_moment(text);
     return micros ? optional(divide_down(*micros, kMicrosPerSecond)) : std::nullopt;
   });
   return call.size() > 0 ? kOfText(call) : make_constant(Value::int64(seconds_of(call.now())));
