@@ -21,7 +21,7 @@ endif()
 # RE2, whose functions would get mixed with those of ours.
 file(GLOB ARROW_LIBRARIES ${PYARROW_DIRECTORY}/libarrow.so.???? ${PYARROW_DIRECTORY}/libarrow_flight.so.????)
 
-find_package(ICU REQUIRED COMPONENTS uc)
+find_package(ICU REQUIRED COMPONENTS uc i18n)
 find_package(OpenSSL REQUIRED)
 find_package(Threads REQUIRED)
 find_package(ZLIB REQUIRED)
@@ -31,5 +31,5 @@ find_library(SIMDJSON simdjson REQUIRED)
 
 add_library(libraries INTERFACE)
 target_include_directories(libraries SYSTEM INTERFACE ${PYARROW_DIRECTORY}/include)
-target_link_libraries(libraries INTERFACE ${ARROW_LIBRARIES} ${RE2} ${SIMDJSON} ICU::uc OpenSSL::Crypto
+target_link_libraries(libraries INTERFACE ${ARROW_LIBRARIES} ${RE2} ${SIMDJSON} ICU::uc ICU::i18n OpenSSL::Crypto
                       Threads::Threads ZLIB::ZLIB nlohmann_json::nlohmann_json)

@@ -7,6 +7,7 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "data/text_column.h"
+#include "query/expressions/backtracking_pattern.h"
 #include "query/expressions/casts.h"
 #include "query/expressions/pattern_syntax.h"
 
@@ -49,6 +50,7 @@ Pattern::Pattern(std::string_view source) : source_(source) {
   TranslatedPattern translated = translate_pattern(source);
   error_ = std::move(translated.error);
   if (!error_.empty()) return;
+  has_word_boundary_ = translated.has_word_boundary;
   works_on_lines_ = !translated.may_name_ends_of_text;
   compiled_ = compile(translated.text, false);
   if (compiled_->error_code() == RE2::ErrorPatternTooLarge)
@@ -60,13 +62,20 @@ Pattern::Pattern(std::string_view source) : source_(source) {
 
 Pattern::~Pattern() = default;
 
-bool Pattern::is_found_in(std::string_view text) const {
-  return compiled_->Match(text, 0, text.size(), RE2::UNANCHORED, nullptr, 0);
+bool Pattern::needs_backtracking(std::string_view text) const {
+  return has_word_boundary_ && std::ranges::any_of(text, [](char byte) { return byte & 0x80; });
 }
 
-bool Pattern::find(std::string_view text, size_t from, int groups) {
+bool Pattern::is_found_in(std::string_view text) { return find(text, 0, 0, needs_backtracking(text)); }
+
+bool Pattern::find(std::string_view text, size_t from, int groups, bool backtracks) {
   groups_.resize(groups);
-  return compiled_->Match(text, from, text.size(), RE2::UNANCHORED, groups_.data(), groups);
+  if (!backtracks) return compiled_->Match(text, from, text.size(), RE2::UNANCHORED, groups_.data(), groups);
+  if (!backtracking_) backtracking_ = std::make_unique<BacktrackingPattern>(source_);
+  std::vector<std::string_view> found(groups);
+  if (!backtracking_->find(text, from, found)) return false;
+  std::ranges::copy(found, groups_.begin());
+  return true;
 }
 
 void Pattern::mark_rows(const TextColumn& texts, uint64_t* bits) {
@@ -80,6 +89,7 @@ bool Pattern::mark_rows_as_lines(const TextColumn& texts, uint64_t* bits) {
   if (!works_on_lines_ || texts.is_dictionary() || texts.size() < kFewestLines) return false;
   std::string_view bytes = texts.all_entries();
   if (bytes.size() > kMostBytesOfLines || bytes.find('\n') != std::string_view::npos) return false;
+  if (needs_backtracking(bytes)) return false;
   if (!compiled_for_lines_) compiled_for_lines_ = compile(compiled_->pattern(), true);
   if (!compiled_for_lines_->ok()) return false;
 
@@ -101,14 +111,15 @@ bool Pattern::mark_rows_as_lines(const TextColumn& texts, uint64_t* bits) {
 
 std::optional<std::string_view> Pattern::extract(std::string_view text, int64_t group) {
   if (group < 0 || group > compiled_->NumberOfCapturingGroups()) return std::nullopt;
-  if (!find(text, 0, group + 1) || !groups_[group].data()) return std::nullopt;
+  if (!find(text, 0, group + 1, needs_backtracking(text)) || !groups_[group].data()) return std::nullopt;
   return view_of(groups_[group]);
 }
 
 void Pattern::append_replaced(TextWriter& out, std::string_view text, std::string_view replacement) {
   int groups = 1 + (replacement.find('$') == std::string_view::npos ? 0 : compiled_->NumberOfCapturingGroups());
   std::optional<size_t> last_end;
-  for (size_t from = 0; find(text, from, groups);) {
+  const bool backtracks = needs_backtracking(text);
+  for (size_t from = 0; find(text, from, groups, backtracks);) {
     size_t start = groups_[0].data() - text.data(), end = start + groups_[0].size();
     // An empty match doesn't count right behind another one, nor between the bytes of a character.
     if (end != last_end && (end == text.size() || starts_character(text[end]))) {

@@ -1,5 +1,5 @@
 // Regular expressions: Perl's syntax without back-references and look-around, matched in linear time.
-// \w, \d and \s know all of Unicode.
+// \w, \d, \s and \b know all of Unicode; for \b in text that isn't ASCII a BacktrackingPattern takes over.
 #pragma once
 
 #include <memory>
@@ -17,6 +17,7 @@ class StringPiece;
 
 namespace quorvane {
 
+class BacktrackingPattern;
 class TextColumn;
 
 /// A compiled regular expression. One thread uses it at a time, because threads that share an RE2 contend for its lock.
@@ -30,7 +31,7 @@ class Pattern {
   /// Returns why the pattern doesn't compile, or the empty text. The functions below require a pattern that compiles.
   const std::string& error() const { return error_; }
 
-  bool is_found_in(std::string_view text) const;
+  bool is_found_in(std::string_view text);
 
   /// Sets the bits of the rows in which the pattern is found.
   void mark_rows(const TextColumn&, uint64_t* bits);
@@ -42,7 +43,8 @@ class Pattern {
   void append_replaced(TextWriter&, std::string_view text, std::string_view replacement);
 
  private:
-  bool find(std::string_view text, size_t from, int groups);
+  bool needs_backtracking(std::string_view text) const;
+  bool find(std::string_view text, size_t from, int groups, bool backtracks);
   bool mark_rows_as_lines(const TextColumn&, uint64_t* bits);
   void append_expanded(TextWriter&, std::string_view replacement) const;
   std::string_view group_named(std::string_view) const;
@@ -50,6 +52,8 @@ class Pattern {
   std::string source_;
   std::string error_;
   std::unique_ptr<re2::RE2> compiled_;
+  bool has_word_boundary_ = false;
+  std::unique_ptr<BacktrackingPattern> backtracking_;
   bool works_on_lines_ = false;
   std::unique_ptr<re2::RE2> compiled_for_lines_;
   std::string lines_;

@@ -18,7 +18,7 @@ BoundPtr bind_like(FunctionCall& call) {
       return make_pattern_test(coerce_argument(call, 0, Parameter::text), std::move(source), OnNull::unknown, false);
   }
   return rows([slot = PatternSlot()](Text text, Text source) mutable {
-    const Pattern& pattern = slot.compiled(source);
+    Pattern& pattern = slot.compiled(source);
     return pattern.error().empty() ? optional(pattern.is_found_in(text)) : std::nullopt;
   })(call);
 }
