@@ -45,6 +45,7 @@ void SelectBinder::bind_items(const sql::SelectStatement& statement, ColumnsBy c
     if (only_aggregates_show && !aggregates(item) && !calls_window(item))
       for (size_t i = first; i < items_.size(); ++i) items_[i].shown = reads_no_column(items_[i].column.slot, slots());
   }
+  bind_sibling_json_items();
   // A star hides `_id` only if that leaves it something to show.
   if (items_.empty() && statement.columns.front().is<sql::All>()) bind_item(statement.columns.front(), true);
 }

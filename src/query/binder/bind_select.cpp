@@ -174,18 +174,6 @@ BoundPtr SelectBinder::bind_outside(const sql::SqlExpr& expr, Clause clause) {
   return nullptr;
 }
 
-/// Gives GET_JSON_OBJECT of a column a slot of its own, so that all calls on that column can share the parsing.
-BoundPtr SelectBinder::bind_json_member(const sql::SqlExpr& expr, Clause clause) {
-  auto* call = expr.as<sql::Function>();
-  if (!call || !equals_ignoring_case(call->name, "GET_JSON_OBJECT") || call->args.size() != 2) return nullptr;
-  auto* path = call->args[1]->as<sql::Literal>();
-  if (!call->args[0]->is<sql::Column>() || !path || !path->value.is_string()) return nullptr;
-  BoundPtr member = bind_expression(expr, {}, {.column = hooks_for(clause).column}, context());
-  Slots inputs = columns_read(*member);
-  if (inputs.empty() || !is_text(*slots()[inputs.front()].type)) return member;
-  return slots().reading(slots().add({member->type(), std::move(inputs), member, nullptr, &path->value.as_bytes()}));
-}
-
 /// Finds an expression that is written like a group key or, in HAVING and ORDER BY, like a select item.
 std::optional<Slot> SelectBinder::find_computed(const sql::SqlExpr& expr, Clause clause) const {
   if (expr.is<sql::Literal>() || expr.is<sql::Column>()) return std::nullopt;

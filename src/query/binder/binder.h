@@ -97,6 +97,7 @@ class SelectBinder {
   BoundPtr bind_value(const sql::SqlExpr&, Clause, Place = Place::expression);
   Slot bind_slot(const sql::SqlExpr&, Clause, Place = Place::expression);
   BoundPtr bind_outside(const sql::SqlExpr&, Clause);
+  void bind_sibling_json_items();
   BoundPtr bind_json_member(const sql::SqlExpr&, Clause);
   std::optional<Slot> find_computed(const sql::SqlExpr&, Clause) const;
   BoundPtr bind_name(const sql::Name&, Clause, Place);

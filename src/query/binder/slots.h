@@ -11,6 +11,7 @@
 
 #include "base/function_ref.h"
 #include "query/expressions/bound_expr.h"
+#include "query/expressions/functions/json_documents.h"
 
 namespace quorvane {
 
@@ -26,7 +27,7 @@ struct SlotDefinition {
   Slots inputs = {};  // Inputs have lower numbers than the slot.
   BoundPtr expression = nullptr;
   std::shared_ptr<const CorrelatedSubquery> subquery = nullptr;
-  const std::string* json_path = nullptr;  // Set if the expression is GET_JSON_OBJECT of its input, at this path.
+  std::optional<JsonMember> json_member = {};  // Set if the expression reads this member of its input.
   bool is_dimensionless_vector = false;    // A vector column that has never held a vector; its type is text.
   std::string function_name = {};          // Set if it is MOD or SUBSTR of its input, and tells the constants.
 };

@@ -19,9 +19,9 @@ Computation::Values evaluating(Slots slots, const SlotTable& table, CallContext&
     // Single calls do better on a dictionary: they parse each entry once, not each row.
     ArrayPtr documents = slots.size() > 1 ? scope.values(table[slots.front()].inputs.front(), rows) : nullptr;
     if (documents && documents->type_id() != arrow::Type::DICTIONARY) {
-      std::vector<std::string> paths;
-      for (Slot slot : slots) paths.push_back(*table[slot].json_path);
-      return find_json_members(*documents, paths, context);
+      std::vector<JsonMember> members;
+      for (Slot slot : slots) members.push_back(*table[slot].json_member);
+      return find_json_members(*documents, members, context);
     }
     std::vector<ArrayPtr> values;
     for (Slot slot : slots) values.push_back(evaluate(*table[slot].expression, scope, rows, context));
@@ -70,8 +70,8 @@ std::vector<Computation> Execution::computations_of(Slots slots) {
   std::vector<Computation> computations;
   for (auto next = slots.begin(); next != slots.end();) {
     const SlotDefinition& definition = table[*next];
-    auto same_documents = [&](Slot slot) { return table[slot].json_path && table[slot].inputs == definition.inputs; };
-    auto end = definition.json_path ? std::stable_partition(next, slots.end(), same_documents) : next + 1;
+    auto same_documents = [&](Slot slot) { return table[slot].json_member && table[slot].inputs == definition.inputs; };
+    auto end = definition.json_member ? std::stable_partition(next, slots.end(), same_documents) : next + 1;
     if (!definition.subquery)
       computations.push_back(
           {{next, end}, evaluating({next, end}, table, run_.context), definition.expression->needs_all_rows()});

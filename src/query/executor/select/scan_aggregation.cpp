@@ -94,7 +94,7 @@ class ScanSlots {
     const auto computed = std::ranges::stable_partition(slots, is_stored);
     auto is_plain_expression = [&](Slot slot) {
       const SlotDefinition& definition = run_.slots[slot];
-      return definition.expression && !definition.expression->needs_all_rows() && !definition.json_path;
+      return definition.expression && !definition.expression->needs_all_rows() && !definition.json_member;
     };
     if (!std::ranges::all_of(computed, is_plain_expression)) return nullptr;
 

@@ -12,7 +12,9 @@
 #include "data/cell.h"
 #include "data/text_column.h"
 #include "query/expressions/casts.h"
+#include "query/expressions/functions/arrays.h"
 #include "query/expressions/functions/function.h"
+#include "query/expressions/functions/json_scanner.h"
 
 namespace quorvane {
 namespace {
@@ -164,6 +166,33 @@ std::vector<PathStep> parse_member_path(Text path) {
   return names;
 }
 
+/// Returns a value of a valid document as it is written, but a string without its quotes and escapes.
+std::string text_of(Text value) {
+  if (!value.starts_with('"')) return std::string(trim(value));
+  if (value.find('\\') == Text::npos) return std::string(value.substr(1, value.size() - 2));
+  return Json::parse(value).get<std::string>();
+}
+
+/// Follows a path through a valid document. Of several members with one name the last counts.
+optional<Text> find_as_written(Text json, std::span<const PathStep> names) {
+  optional<Text> value = names.empty() ? std::nullopt : optional(trim(json));
+  for (const PathStep& name : names) {
+    if (!value || !value->starts_with('{')) return std::nullopt;
+    JsonScanner members(*std::exchange(value, std::nullopt));
+    while (auto member = members.next_member())
+      if (text_of(member->first) == std::get<std::string>(name)) value = trim(member->second);
+  }
+  return value == "null" ? std::nullopt : value;
+}
+
+void append_elements(TextWriter& out, Text array) {
+  JsonScanner elements(array);
+  for (Text separator = ""; optional<Text> element = elements.next_element(); separator = kElementSeparator) {
+    out.append(separator);
+    if (trim(*element) != "null") out.append(text_of(*element));
+  }
+}
+
 /// Finds members in one document after the other. A copy starts with a parser of its own.
 class MemberFinder {
  public:
@@ -173,7 +202,7 @@ class MemberFinder {
   bool operator()(TextWriter& out, Text json, Text path) {
     if (path != path_) names_ = parse_member_path(path_ = path);
     open(json);
-    return append_member(out, names_);
+    return append_member(out, names_, JsonForm::compact);
   }
 
   void open(Text json) {
@@ -182,8 +211,10 @@ class MemberFinder {
   }
 
   /// Tells whether the open document has the member.
-  bool append_member(TextWriter& out, std::span<const PathStep> names) const {
-    if (error_) return error_ == simdjson::NUMBER_ERROR && append_from_tree(out, names);  // It may only be very large.
+  bool append_member(TextWriter& out, std::span<const PathStep> names, JsonForm form) const {
+    if (error_)
+      return error_ == simdjson::NUMBER_ERROR && append_slowly(out, names, form);  // It may only be very large.
+    if (form == JsonForm::elements) return append_slowly(out, names, form);
     simdjson::dom::element value = root_;
     for (const PathStep& name : names)
       if (!step_into(value, std::get<std::string>(name))) return false;
@@ -192,7 +223,7 @@ class MemberFinder {
     else if (value.is_int64())
       out.append(number_to_text(value.get_int64().value_unsafe()));
     else
-      return !value.is_null() && append_from_tree(out, names);
+      return !value.is_null() && append_slowly(out, names, form);
     return true;
   }
 
@@ -208,6 +239,17 @@ class MemberFinder {
       found = true;
     }
     return found;
+  }
+
+  bool append_slowly(TextWriter& out, std::span<const PathStep> names, JsonForm form) const {
+    if (form == JsonForm::compact) return append_from_tree(out, names);
+    optional<Text> value = !error_ || parse_document(json_) ? find_as_written(json_, names) : std::nullopt;
+    if (!value || (form == JsonForm::elements && !value->starts_with('['))) return false;
+    if (form == JsonForm::elements)
+      append_elements(out, *value);
+    else
+      out.append(text_of(*value));
+    return true;
   }
 
   bool append_from_tree(TextWriter& out, std::span<const PathStep> names) const {
@@ -227,24 +269,24 @@ class MemberFinder {
 
 }  // namespace
 
-std::vector<ArrayPtr> find_json_members(const arrow::Array& documents, std::span<const std::string> paths,
+std::vector<ArrayPtr> find_json_members(const arrow::Array& documents, std::span<const JsonMember> wanted,
                                         CallContext& context) {
-  std::vector<std::pair<std::vector<PathStep>, TextWriter>> members;
-  for (const std::string& path : paths)
-    members.emplace_back(parse_member_path(path), TextWriter(documents.length(), 0, &context.memory));
+  std::vector<std::tuple<std::vector<PathStep>, JsonForm, TextWriter>> members;
+  for (const auto& [path, form] : wanted)
+    members.emplace_back(parse_member_path(path), form, TextWriter(documents.length(), 0, &context.memory));
   const TextColumn texts(documents);
   MemberFinder finder;
   for (int64_t row = 0; row < texts.size(); ++row) {
     finder.open(texts.is_null(row) ? "" : texts[row]);
-    for (auto& [names, out] : members) {
-      if (finder.append_member(out, names))
+    for (auto& [names, form, out] : members) {
+      if (finder.append_member(out, names, form))
         out.end_cell();
       else
         out.add_null();
     }
   }
   std::vector<ArrayPtr> found;
-  for (auto& [names, out] : members) found.push_back(out.finish());
+  for (auto& [names, form, out] : members) found.push_back(out.finish());
   return found;
 }
 

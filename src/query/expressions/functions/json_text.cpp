@@ -9,86 +9,13 @@
 #include "query/expressions/branches.h"
 #include "query/expressions/casts.h"
 #include "query/expressions/functions/function.h"
+#include "query/expressions/functions/json_scanner.h"
 #include "query/expressions/functions/text.h"
 
 namespace quorvane {
 namespace {
 
 using std::optional;
-
-bool is_json_space(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
-
-/// Walks over the members of an object or the elements of an array.
-class JsonScanner {
- public:
-  /// Starts behind the opening bracket.
-  explicit JsonScanner(Text container) : at_(container.begin() + 1), end_(container.end()) { skip_space(); }
-
-  optional<Text> next_element() {
-    if (at_ == end_ || *at_ == ']') return std::nullopt;
-    const char* start = at_;
-    Text element = value();
-    skip(',');
-    return at_ == start ? std::nullopt : optional(element);  // A stray } would never be passed.
-  }
-
-  optional<Text> member(Text name) {
-    while (at_ != end_ && *at_ == '"') {
-      Text key = value();
-      skip(':');
-      Text found = value();
-      if (key.size() == name.size() + 2 && key.substr(1, name.size()) == name) return found;
-      skip(',');
-    }
-    return std::nullopt;
-  }
-
- private:
-  void skip_space() {
-    while (at_ != end_ && is_json_space(*at_)) ++at_;
-  }
-
-  void skip(char separator) {
-    skip_space();
-    at_ += at_ != end_ && *at_ == separator;
-    skip_space();
-  }
-
-  Text value() {
-    const char* start = at_;
-    if (at_ == end_) return {start, at_};
-    if (*at_ == '"')
-      skip_string();
-    else if (*at_ == '[' || *at_ == '{')
-      skip_nested(*at_, *at_ == '[' ? ']' : '}');
-    else
-      at_ = std::find_if(at_, end_, [](char c) { return c == ',' || c == ']' || c == '}' || c == ' ' || c == '\n'; });
-    return {start, at_};
-  }
-
-  void skip_string() {
-    for (++at_; at_ != end_;) {
-      char c = *at_++;
-      if (c == '"') return;
-      if (c == '\\' && at_ != end_) ++at_;
-    }
-  }
-
-  void skip_nested(char open, char close) {
-    for (size_t depth = 0; at_ != end_;) {
-      if (*at_ == '"') {
-        skip_string();
-        continue;
-      }
-      char c = *at_++;
-      depth += c == open;
-      if (c == close && --depth == 0) return;
-    }
-  }
-
-  const char* at_;
-  const char* end_;
-};
 
 bool is_enclosed(Text text, char open, char close) {
   return text.size() >= 2 && text.front() == open && text.back() == close;
