@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <bit>
 #include <nlohmann/json.hpp>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -86,6 +87,22 @@ Object texts_to_list(const arrow::Array& array) {
       array, kShareTexts, [&](int64_t row) { return texts[row]; }, [&](int64_t row) { return to_python(texts[row]); });
 }
 
+/// Returns the keys under which columns go into a dict. A name that repeats gets _1, _2, …, skipping those that are
+/// taken.
+std::vector<std::string> distinct_names(const arrow::Schema& schema) {
+  std::vector<std::string> names = schema.field_names();
+  auto is_unique = [&](const std::string& name) { return schema.GetFieldIndex(name) >= 0; };
+  if (std::ranges::all_of(names, is_unique)) return names;
+  std::set<std::string> taken(names.begin(), names.end()), seen;
+  for (std::string& name : names) {
+    if (seen.insert(name).second) continue;
+    int number = 1;
+    while (!taken.insert(concat(name, '_', number)).second) ++number;
+    name = concat(name, '_', number);
+  }
+  return names;
+}
+
 }  // namespace
 
 Object value_to_py(const Value& value) {
@@ -142,15 +159,17 @@ Object array_to_py_list(const arrow::Array& array) {
 }
 
 Object columns_to_py_dict(const arrow::RecordBatch& batch) {
+  const std::vector<std::string> keys = distinct_names(*batch.schema());
   Dict columns;
-  for (int i = 0; i < batch.num_columns(); ++i) columns.set(batch.column_name(i), array_to_py_list(*batch.column(i)));
+  for (int i = 0; i < batch.num_columns(); ++i) columns.set(keys[i], array_to_py_list(*batch.column(i)));
   return columns;
 }
 
 Object rows_to_py_list(const arrow::RecordBatch& batch) {
+  const std::vector<std::string> keys = distinct_names(*batch.schema());
   std::vector<Dict> rows(batch.num_rows());
   for (int i = 0; i < batch.num_columns(); ++i) {
-    Object name = to_python(batch.column_name(i));
+    Object name = to_python(keys[i]);
     Object cells = array_to_py_list(*batch.column(i));
     for (size_t row = 0; row < rows.size(); ++row) rows[row].set(name, PyList_GET_ITEM(cells.get(), row));
   }

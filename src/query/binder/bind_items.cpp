@@ -10,8 +10,6 @@
 namespace quorvane {
 namespace {
 
-bool is_id(std::string_view name) { return name.substr(name.rfind('.') + 1) == kIdColumnName; }
-
 bool calls_window(const sql::SelectColumn& item) {
   auto* computed = item.as<sql::Expression>();
   return item.is<sql::WindowFunction>() || (computed && !sql::window_calls(*computed->expr).empty());
@@ -109,7 +107,7 @@ void SelectBinder::bind_star(std::string_view qualifier, bool lone, FunctionRef<
     if (named && named != &source) continue;
     items_.reserve(items_.size() + source.columns.size());
     for (SourceColumn column{&source}; column.position < source.columns.size(); ++column.position) {
-      if ((column->hidden && !named) || (!lone && is_id(column->name)) || !wanted(column)) continue;
+      if ((column->hidden && !named) || (!lone && is_id_name(column->name)) || !wanted(column)) continue;
       const std::string& name = named ? column->name : column->shown_as;
       if (lone)
         items_.push_back({{name, per_group(column.use()), false, !is_never_null(column)}, true, column});

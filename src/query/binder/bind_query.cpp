@@ -95,6 +95,13 @@ void rename_columns(std::vector<OutputColumn>& columns, const sql::Cte& cte) {
   for (size_t i = 0; i < columns.size(); ++i) columns[i] = {cte.column_aliases[i], columns[i].slot};
 }
 
+/// Drops the `_id` that a lone star shows, if WITH lists a name for each of the other columns.
+void skip_unnamed_ids(std::vector<OutputColumn>& columns, const sql::Cte& cte) {
+  auto is_id = [](const OutputColumn& column) { return is_id_name(column.name); };
+  const size_t others = columns.size() - std::ranges::count_if(columns, is_id);
+  if (others > 0 && others == cte.column_aliases.size()) std::erase_if(columns, is_id);
+}
+
 /// Tells whether the query names itself, or throws if it does so where it may not.
 bool recurses(const sql::Cte& cte) {
   if (!cte.recursive) return false;
@@ -192,6 +199,7 @@ SelectPtr bind_with_body(const WithQuery& query, BindContext bind_context) {
   auto* body = cte.body->as<sql::SelectStatement>();
   bool names_items = !cte.column_aliases.empty() && body && body->columns.size() > 1;
   auto select = bind_query(*cte.body, bind_context, names_items ? ColumnsBy::position : ColumnsBy::name);
+  if (body && body->columns.size() == 1 && body->columns.front().is<sql::All>()) skip_unnamed_ids(select->output, cte);
   rename_columns(select->output, cte);
   return select;
 }

@@ -187,7 +187,7 @@ std::optional<Slot> SelectBinder::find_computed(const sql::SqlExpr& expr, Clause
 
 BoundPtr SelectBinder::bind_name(const sql::Name& name, Clause clause, Place place) {
   const Item* item = clause >= Clause::window_item ? find_item(name.column) : nullptr;
-  bool merged = select_->grouping || sees_only_results(clause);
+  bool merged = select_->grouping || sees_only_results(clause) || (has_windows_ && clause == Clause::sort_key);
   if (item && merged && name.table.empty()) return slots().reading(item->column.slot);
   if (BoundPtr column = find_column(name, clause)) return column;
   if (item && (name.table.empty() || item->column.any_case)) return slots().reading(item->column.slot);

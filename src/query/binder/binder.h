@@ -36,6 +36,9 @@ struct BindContext {
 std::shared_ptr<BoundSelect> bind_query(const sql::SqlStatement&, const BindContext&, ColumnsBy = ColumnsBy::name);
 std::shared_ptr<BoundSelect> bind_select(const sql::SelectStatement&, const BindContext&, ColumnsBy = ColumnsBy::name);
 
+/// Tells whether a column is called `_id`, with or without the label of its source.
+inline bool is_id_name(std::string_view name) { return name.substr(name.rfind('.') + 1) == kIdColumnName; }
+
 /// Binds the body of a WITH query, under the names of its columns.
 SelectPtr bind_with_body(const WithQuery&, BindContext);
 

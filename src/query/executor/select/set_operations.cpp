@@ -77,7 +77,7 @@ Relation Execution::recurse(const Recursion& recursion, const Slots& columns) {
   while (true) {
     if (seen) latest = seen->keep_new(latest, run_.context);
     if (latest->num_rows() == 0) break;
-    if (std::ssize(rounds) == kMostRounds)
+    if (std::ssize(rounds) > kMostRounds)  // The anchor is no round.
       throw Error(ErrorKind::invalid_input, "Recursive query '", recursion.name, "' did not end within ", kMostRounds,
                   " rounds");
     run_.charge.add(take(arrow::util::ReferencedBufferSize(*latest)));

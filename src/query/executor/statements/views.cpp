@@ -22,6 +22,20 @@ sql::SelectStatement with_views_copied_in(const sql::SelectStatement& query, Ses
   });
 }
 
+/// Writes `t.*` as `*` where a query has only one source. That is how a view stores it.
+sql::SelectStatement with_plain_stars(const sql::SelectStatement& query) {
+  sql::SelectStatement plain =
+      sql::replace_from_items(query, [](const sql::FromItem& item) -> std::optional<sql::FromItem> {
+        const auto* derived = item.as<sql::Subquery>();
+        const auto* select = derived ? derived->stmt->as<sql::SelectStatement>() : nullptr;
+        if (!select) return std::nullopt;
+        return sql::FromItem{sql::Subquery{sql::make_statement(with_plain_stars(*select)), derived->alias}};
+      });
+  for (sql::SelectColumn& item : plain.columns)
+    if (item.is<sql::All>() && plain.joins.empty()) item = {sql::All{}};
+  return plain;
+}
+
 }  // namespace
 
 ExecutionResult execute_create_view(const sql::CreateView& statement, ExecutorContext& context) {
@@ -30,7 +44,7 @@ ExecutionResult execute_create_view(const sql::CreateView& statement, ExecutorCo
   auto [database, name] = context.session.resolve(statement.name);
   if (database->find_table(name)) throw view_conflicts_with_table();
   store_view(*context.session.current_database(), statement.name,
-             with_views_copied_in(*statement.stmt, context.session), context);
+             with_views_copied_in(with_plain_stars(*statement.stmt), context.session), context);
   return ExecutionResult::count(0);
 }
 

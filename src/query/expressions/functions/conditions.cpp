@@ -5,6 +5,7 @@
 #include "query/expressions/branches.h"
 #include "query/expressions/casts.h"
 #include "query/expressions/comparison.h"
+#include "query/expressions/evaluate.h"
 #include "query/expressions/functions/function.h"
 #include "query/expressions/predicate.h"
 #include "query/expressions/variables.h"
@@ -24,7 +25,8 @@ BoundPtr bind_nvl2(FunctionCall& call) {
 
 BoundPtr bind_ifnull(FunctionCall& call) {
   Kind value = call.argument(0)->kind(), replacement = call.argument(1)->kind();
-  if (value != replacement && value != Kind::null && replacement != Kind::null) call.refuse_types();
+  const bool has_untyped_null = value == Kind::null || replacement == Kind::null;
+  if (value != replacement && !has_untyped_null && !(is_number(value) && is_number(replacement))) call.refuse_types();
   return make_coalesce(call.arguments());
 }
 
@@ -56,16 +58,50 @@ BoundPtr bind_decode(FunctionCall& call) {
   return make_simple_case(arguments[0], std::move(candidates), std::move(results));
 }
 
-std::string variable_name(FunctionCall& call) {
-  if (const auto* bare_word = call.written_argument(0).as<sql::Column>()) return bare_word->name.text();
-  ArrayPtr name = constant_value(*call.argument(0));
-  if (!name || !is_text(*name->type()) || name->IsNull(0))
+std::string variable_name(const arrow::Array& names) {
+  if (!is_text(*names.type()) || names.IsNull(0))
     throw Error{ErrorKind::invalid_input, "GETVARIABLE argument must be a string"};
-  return std::string(TextColumn(*name)[0]);
+  return std::string(TextColumn(names)[0]);
 }
 
+Value value_of_variable(std::string_view name) { return lookup_session_variable(name).value_or(Value()); }
+
+/// Returns a type that holds the value of every variable.
+TypePtr type_of_any_variable() {
+  std::vector<BoundPtr> values;
+  for (const auto& [name, value] : thread_variables())
+    if (!value.is_null()) values.push_back(make_constant(value));
+  auto is_like_first = [&](const BoundPtr& value) {
+    return value->kind() == values[0]->kind() || (is_number(value->kind()) && is_number(values[0]->kind()));
+  };
+  return std::ranges::all_of(values, is_like_first) ? common_type(values) : arrow::utf8();
+}
+
+/// Gives every row the variable that the first row names. Types are settled before that name is known.
+class VariableOfFirstRow final : public BoundExpr {
+ public:
+  explicit VariableOfFirstRow(BoundPtr name) : BoundExpr(type_of_any_variable(), {std::move(name)}) {
+    needs_all_rows_ = true;
+    sole_text_column_ = kNoColumn;
+  }
+
+  ArrayPtr total(const Block& all) const override {
+    const std::string name = variable_name(*operands()[0]->values(all.with(all.rows.slice(0, 1))));
+    const BorrowedVariables borrowed(variables_);
+    return convert(make_constant(value_of_variable(name))->constant(), type());
+  }
+
+ private:
+  ArrayPtr compute(const Block& block) const override { return block.totals->at(this); }
+
+  const SqlVariables variables_ = thread_variables();
+};
+
 BoundPtr bind_getvariable(FunctionCall& call) {
-  return make_constant(lookup_session_variable(variable_name(call)).value_or(Value()));
+  if (const auto* bare_word = call.written_argument(0).as<sql::Column>())
+    return make_constant(value_of_variable(bare_word->name.text()));
+  if (ArrayPtr name = constant_value(*call.argument(0))) return make_constant(value_of_variable(variable_name(*name)));
+  return std::make_shared<VariableOfFirstRow>(call.argument(0));
 }
 
 }  // namespace
