@@ -47,23 +47,6 @@ T or_refuse(std::optional<T> converted, const Value& value, const Column& column
 
 // Conversions of one non-NULL cell. They return nothing if the value cannot be converted.
 
-struct IntegerRange {
-  int64_t lowest = INT64_MIN;
-  int64_t highest = INT64_MAX;
-
-  bool holds(int64_t number) const { return number >= lowest && number <= highest; }
-  std::optional<int64_t> keep(std::optional<int64_t> number) const {
-    return number && holds(*number) ? number : std::nullopt;
-  }
-};
-
-IntegerRange range_of(ColumnType type) {
-  static constexpr IntegerRange kRanges[] = {{INT8_MIN, INT8_MAX},   {INT16_MIN, INT16_MAX}, {INT32_MIN, INT32_MAX},
-                                             {INT64_MIN, INT64_MAX}, {0, UINT8_MAX},         {0, UINT16_MAX},
-                                             {0, UINT32_MAX},        {0, INT64_MAX}};
-  return is_integer(type) ? kRanges[static_cast<int>(type) - static_cast<int>(ColumnType::int8)] : IntegerRange{};
-}
-
 std::optional<int64_t> signed_integer(const Value& value) {
   if (!value.is_integer() || (value.is_unsigned() && value.as_int64() < 0)) return std::nullopt;
   return value.as_int64();
@@ -81,7 +64,8 @@ std::optional<int64_t> to_days(const Value& value) {
   if (value.kind() == ValueKind::date) return value.as_int64();
   if (value.kind() == ValueKind::timestamp) return timestamp_to_date(value.as_int64());
   if (value.is_string()) return parse_date_days(value.as_bytes());
-  return IntegerRange{INT32_MIN, INT32_MAX}.keep(signed_integer(value));
+  std::optional<int64_t> days = signed_integer(value);
+  return days && std::in_range<int32_t>(*days) ? days : std::nullopt;
 }
 
 std::optional<int64_t> to_microseconds(const Value& value) {
@@ -126,7 +110,7 @@ bool coerce_boolean(const Value& value, const Column& column) {
 int64_t coerce_int64(const Value& value, const Column& column) {
   if (column.type == ColumnType::date) return or_refuse(to_days(value), value, column);
   if (column.type == ColumnType::timestamp) return or_refuse(to_microseconds(value), value, column);
-  return or_refuse(range_of(column.type).keep(to_integer(value)), value, column);
+  return or_refuse(to_integer(value), value, column);
 }
 
 double coerce_float64(const Value& value, const Column& column) {
@@ -261,12 +245,6 @@ ArrayPtr coerce_cells(Cells cells, int64_t rows, const Column& column) {
   return coerce_vectors(cells, rows, column);
 }
 
-bool is_within(const arrow::Int64Array& numbers, IntegerRange range) {
-  for (int64_t row = 0; row < numbers.length(); ++row)
-    if (!range.holds(numbers.Value(row)) && numbers.IsValid(row)) return false;
-  return true;
-}
-
 /// Returns the array if the column accepts it without converting each cell, and null otherwise.
 ArrayPtr coerce_without_copy(const ArrayPtr& array, const Column& column) {
   const arrow::DataType& type = *array->type();
@@ -280,10 +258,7 @@ ArrayPtr coerce_without_copy(const ArrayPtr& array, const Column& column) {
         column.dimension ? column.dimension : static_cast<const arrow::FixedSizeListType&>(type).list_size();
     return type.Equals(*arrow_type_of(column.type, dimension)) ? array : nullptr;
   }
-  if (!type.Equals(*column.arrow_type())) return nullptr;
-  bool is_narrow = is_integer(column.type) && column.type != ColumnType::int64;
-  return !is_narrow || is_within(static_cast<const arrow::Int64Array&>(*array), range_of(column.type)) ? array
-                                                                                                       : nullptr;
+  return type.Equals(*column.arrow_type()) ? array : nullptr;
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 // stored the same way, or refused with the same message, wherever it came from. Every column accepts NULL; what isn't
 // listed is refused.
 //
-//   integers          integers in the range of the stored type, below 2^63; floats, truncated towards zero;
+//   integers          integers of 64 bits, whatever width the column declares; floats, truncated towards zero;
 //                     dates and timestamps as their number
 //   floats            every number
 //   booleans          booleans
@@ -24,8 +24,8 @@
 namespace quorvane {
 
 /// Returns the values in the column's Arrow type. An array that has it already is returned as it is, and so are
-/// dictionaries and the Large forms for text and binary columns. Only integers for a narrow or unsigned column are
-/// checked even then. Vectors for a column that has no dimension yet take that of the first.
+/// dictionaries and the Large forms for text and binary columns.
+/// Vectors for a column that has no dimension yet take that of the first.
 ArrayPtr coerce(const ArrayPtr&, const Column&);
 
 /// Coerces cells of mixed kinds. With a `stride`, it takes every stride-th cell: one column of a table

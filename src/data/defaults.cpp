@@ -18,12 +18,19 @@ Value current_time(DefaultFunction function, ColumnType type, Instant now) {
   return Value::timestamp(is_text(type) || is_unix ? seconds * kMicrosPerSecond : microseconds);
 }
 
+/// A default is more lenient than an assignment: a number may stand for a boolean, and a point in time for a float.
+Value as_meant_for(const Value& constant, ColumnType type) {
+  if (type == ColumnType::boolean && constant.is_integer()) return Value::boolean(constant.as_int64() != 0);
+  const bool is_time = constant.kind() == ValueKind::date || constant.kind() == ValueKind::timestamp;
+  return is_float(type) && is_time ? Value::int64(constant.as_int64()) : constant;
+}
+
 }  // namespace
 
 Value default_value_of(const Column& column, Instant now) {
   const std::optional<ColumnDefault>& given = column.constraints.default_value;
   if (!given) return {};
-  if (const Value* constant = std::get_if<Value>(&*given)) return coerce(*constant, column);
+  if (const Value* constant = std::get_if<Value>(&*given)) return coerce(as_meant_for(*constant, column.type), column);
   return coerce(current_time(std::get<DefaultFunction>(*given), column.type, now), column);
 }
 

@@ -20,6 +20,18 @@
 
 namespace quorvane {
 
+SnapshotPtr with_added_columns(const SnapshotPtr& snapshot, const TableSchema& newest, CallContext& context) {
+  if (!newest.extends(*snapshot->schema)) return snapshot;  // COMMIT will report the conflict.
+  auto schema = std::make_shared<TableSchema>(*snapshot->schema);
+  for (const Column& column : std::span(newest.columns).subspan(schema->columns.size())) schema->add_column(column);
+  return snapshot->with({.schema = std::move(schema)}, context);
+}
+
+void PendingTable::add_columns(const TableSchema& newest, CallContext& context) {
+  base_ = with_added_columns(base_, newest, context);
+  now_.view = with_added_columns(now_.view, newest, context);
+}
+
 PendingTable::~PendingTable() {
   if (holds_last_reservation()) table_->give_back_numbers(numbers_.after, numbers_.last);
   if (ids_.size() == kept_ids_) return;

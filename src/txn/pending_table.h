@@ -11,6 +11,9 @@
 
 namespace quorvane {
 
+/// Returns the snapshot with the columns that `newest` has behind its own, all NULL.
+SnapshotPtr with_added_columns(const SnapshotPtr&, const TableSchema& newest, CallContext&);
+
 class PendingTable {
  public:
   /// The state at a savepoint.
@@ -33,6 +36,12 @@ class PendingTable {
   /// Fills in defaults, coerces the change, whose ids name live rows, and applies it to the view. After an error
   /// nothing has changed. Constraints are not checked.
   void change(ChangeSet, CallContext&);
+
+  /// Returns the rows with their defaults and with AUTOINCREMENT numbers, which it reserves.
+  BatchPtr with_defaults(BatchPtr rows, CallContext&);
+
+  /// Gives base and view the columns that the table has gained.
+  void add_columns(const TableSchema& newest, CallContext&);
 
   const Mark& mark() const { return now_; }
   void roll_back_to(Mark mark) { now_ = std::move(mark); }
@@ -66,7 +75,6 @@ class PendingTable {
   /// Tells whether nobody has reserved numbers since this transaction did.
   bool holds_last_reservation() const;
 
-  BatchPtr with_defaults(BatchPtr rows, CallContext&);
   void remember_vectors(const ChangeSet&);
   ArrayPtr values_of(int column, const RowIds&, CallContext&) const;
   RowIds next_ids(size_t count);

@@ -89,16 +89,33 @@ void Transaction::require_writable() const {
   if (read_only_) throw Error{ErrorKind::permission_denied, "Cannot write in a read-only transaction"};
 }
 
-void Transaction::change(const TablePtr& table, ChangeSet change, uint64_t count, CallContext& context) {
-  if (!change.inserts && change.updates.empty() && change.deletes.empty()) return;
+PendingTable& Transaction::start_changing(const TablePtr& table) {
   require_writable();
   auto pending = find(table);
-  if (pending == tables_.end()) pending = tables_.emplace(pending, table, pinned_.snapshot(table));
-  pending->change(std::move(change), context);
+  return pending == tables_.end() ? tables_.emplace_back(table, pinned_.snapshot(table)) : *pending;
+}
+
+void Transaction::change(const TablePtr& table, ChangeSet change, uint64_t count, CallContext& context) {
+  if (!change.inserts && change.updates.empty() && change.deletes.empty()) return;
+  start_changing(table).change(std::move(change), context);
   count_ += count;
 }
 
 bool Transaction::has_changes() const { return std::ranges::any_of(tables_, &PendingTable::is_changed); }
+
+BatchPtr Transaction::with_defaults(const TablePtr& table, BatchPtr rows, CallContext& context) {
+  return start_changing(table).with_defaults(std::move(rows), context);
+}
+
+void Transaction::follow_added_columns(const TablePtr& table, CallContext& context) {
+  if (!has_changed(table)) return forget(table);
+  const SchemaPtr newest = table->schema();
+  PendingTable& pending = *find(table);
+  pending.add_columns(*newest, context);
+  for (Savepoint& savepoint : savepoints_)
+    for (auto& [marked, mark] : savepoint.marks)
+      if (marked == &pending) mark.view = with_added_columns(mark.view, *newest, context);
+}
 
 bool Transaction::has_changed(const TablePtr& table) const {
   auto pending = std::ranges::find(tables_, table, &PendingTable::table);

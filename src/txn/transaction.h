@@ -39,7 +39,14 @@ class Transaction {
   void change(const TablePtr&, ChangeSet, uint64_t count, CallContext&);
 
   bool has_changes() const;
+
+  /// Returns the rows with their defaults and with AUTOINCREMENT numbers, which it reserves.
+  BatchPtr with_defaults(const TablePtr&, BatchPtr rows, CallContext&);
+
   bool has_changed(const TablePtr&) const;
+
+  /// Keeps the changes to a table, and lets them and its savepoints see the columns that it has gained.
+  void follow_added_columns(const TablePtr&, CallContext&);
   /// Drops the changes to a table, for savepoints too, and sees its newest state from now on.
   void forget(const TablePtr&);
 
@@ -65,6 +72,7 @@ class Transaction {
   };
 
   std::list<PendingTable>::iterator find(const TablePtr&);
+  PendingTable& start_changing(const TablePtr&);
   std::vector<Savepoint>::iterator savepoint_named(std::string_view);
 
   const uint64_t id_;

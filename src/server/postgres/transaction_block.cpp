@@ -52,7 +52,8 @@ ExecutionResult TransactionBlock::execute(const sql::SqlStatement& statement) {
     control(statement);
     return ExecutionResult::count(0);
   }
-  if (state_ != State::deferred || !changes_rows(statement)) return run(statement);
+  const bool writes_rows = changes_rows(statement) || statement.is<sql::CreateTableAs>();
+  if (state_ != State::deferred || !writes_rows) return run(statement);
   if (read_only_) {
     // The engine refuses the change. Its transaction need not outlive that, since it can hold nothing.
     context_.session.transaction().begin(read_only_);

@@ -7,6 +7,7 @@
 #include <ranges>
 
 #include "base/error.h"
+#include "base/numbers.h"
 #include "base/sorted.h"
 #include "data/array_writer.h"
 #include "data/coerce.h"
@@ -23,14 +24,30 @@ BatchPtr with_column(const BatchPtr& rows, const std::string& name, const ArrayP
                            : rows->SetColumn(position, field, values));
 }
 
+/// Returns the values of a numbered column as integers. A fraction is cut off, which leaves the next number unused.
+std::shared_ptr<arrow::Int64Array> whole_numbers(const ArrayPtr& values) {
+  if (values->type_id() == arrow::Type::INT64) return std::static_pointer_cast<arrow::Int64Array>(values);
+  const auto& floats = static_cast<const arrow::DoubleArray&>(*values);
+  FixedWriter<int64_t> numbers(arrow::int64(), floats.length());
+  for (int64_t row = 0; row < floats.length(); ++row) {
+    if (floats.IsNull(row))
+      numbers.set_null(row);
+    else
+      numbers[row] = saturate<int64_t>(floats.Value(row));
+  }
+  return std::static_pointer_cast<arrow::Int64Array>(numbers.finish());
+}
+
 /// Replaces the NULLs with generated numbers, and leaves the last generated one in `number`.
-ArrayPtr numbered(const arrow::Int64Array& given, const Column& column, int64_t& number) {
+template <class Array>
+ArrayPtr numbered(const ArrayPtr& values, const Column& column, int64_t& number) {
   std::vector<int64_t> explicit_values;
-  for (std::optional<int64_t> value : given)
+  const auto& given = static_cast<const Array&>(*values);
+  for (const auto whole = whole_numbers(values); std::optional<int64_t> value : *whole)
     if (value > number) explicit_values.push_back(*value);
   explicit_values = sorted_without_repeats(std::move(explicit_values));
 
-  FixedWriter<int64_t> numbers(arrow::int64(), given.length());
+  FixedWriter<typename Array::value_type> numbers(given.type(), given.length());
   for (int64_t row = 0; row < given.length(); ++row) {
     if (given.IsValid(row)) {
       numbers[row] = given.Value(row);
@@ -51,9 +68,9 @@ struct Maximum {
 };
 
 Maximum find_maximum(const SegmentView& view, int column, const TableSchema& schema, CallContext& context) {
-  ArrayPtr values = SegmentReader(schema, view, context).values(column, {0, view.segment->rows()});
+  const auto values = whole_numbers(SegmentReader(schema, view, context).values(column, {0, view.segment->rows()}));
   Maximum maximum;
-  for (uint32_t row = 0; std::optional<int64_t> number : static_cast<const arrow::Int64Array&>(*values)) {
+  for (uint32_t row = 0; std::optional<int64_t> number : *values) {
     if (number > maximum.number && !view.is_deleted(row)) maximum = {number, row};
     ++row;
   }
@@ -62,10 +79,11 @@ Maximum find_maximum(const SegmentView& view, int column, const TableSchema& sch
 
 std::optional<int64_t> highest_patched(const SegmentView& view, int column) {
   std::optional<int64_t> highest;
-  if (const ColumnPatch* patches = view.column_patch(column))
-    for (size_t i = 0; i < patches->rows.size(); ++i)
-      if (!view.is_deleted(patches->rows[i]))
-        highest = std::max(highest, static_cast<const arrow::Int64Array&>(*patches->values)[i]);
+  const ColumnPatch* patches = view.column_patch(column);
+  if (!patches) return highest;
+  const auto values = whole_numbers(patches->values);
+  for (size_t i = 0; i < patches->rows.size(); ++i)
+    if (!view.is_deleted(patches->rows[i])) highest = std::max(highest, (*values)[i]);
   return highest;
 }
 
@@ -88,13 +106,16 @@ BatchPtr with_defaults(BatchPtr rows, const TableSchema& schema, Instant now) {
   return rows;
 }
 
-bool is_numbered(const Column& column) { return column.constraints.autoincrement && is_integer(column.type); }
+bool is_numbered(const Column& column) {
+  return column.constraints.autoincrement && (is_integer(column.type) || is_float(column.type));
+}
 
 int64_t highest_number(const Snapshot& snapshot, int column, CallContext& context) {
+  const bool has_integers = is_integer(snapshot.schema->columns[column].type);
   std::optional<int64_t> highest;
   for (const SegmentView& view : snapshot.segments | std::views::reverse) {
     highest = std::max(highest, highest_patched(view, column));
-    if (const ZoneMap* zone = view.segment->zone(column); !zone || zone->max > highest)
+    if (const ZoneMap* zone = has_integers ? view.segment->zone(column) : nullptr; !zone || zone->max > highest)
       highest = std::max(highest, highest_stored(view, column, *snapshot.schema, context));
   }
   return highest.value_or(0);
@@ -107,10 +128,11 @@ FilledRows fill_defaults(BatchPtr rows, const TableSchema& schema, FunctionRef<i
     const Column& column = schema.columns[position];
     if (!is_numbered(column)) continue;
     ArrayPtr given = filled.rows->GetColumnByName(column.name);
-    given = given ? coerce(given, column) : make_null_array(arrow::int64(), filled.rows->num_rows());
+    given = given ? coerce(given, column) : make_null_array(column.arrow_type(), filled.rows->num_rows());
     if (given->null_count() == 0) continue;
     int64_t number = highest_taken(position);
-    ArrayPtr numbers = numbered(static_cast<const arrow::Int64Array&>(*given), column, number);
+    ArrayPtr numbers =
+        (is_float(column.type) ? numbered<arrow::DoubleArray> : numbered<arrow::Int64Array>)(given, column, number);
     filled = {with_column(filled.rows, column.name, numbers), std::max(filled.last_number, number)};
   }
   return filled;

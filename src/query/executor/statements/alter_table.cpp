@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "data/storage_error.h"
 #include "query/executor/statements/check_conditions.h"
 #include "query/executor/statements/statements.h"
 #include "storage/constraints/foreign_keys.h"
@@ -94,6 +95,7 @@ const VectorDerivation& registered_derivation(const TableSchema& schema, std::st
 }
 
 void rename_table_column(const TableRef& target, std::string_view from, std::string_view to, CallContext& context) {
+  if (from == to && target.table()->schema()->column_index_by_name(from)) return;
   auto plan = [&](Table& table, const TableSchema& schema) {
     SchemaChange change = rename_column(schema, from, to);
     refuse_if_referenced(table, from, "rename", schema);
@@ -106,7 +108,9 @@ void rename_table_column(const TableRef& target, std::string_view from, std::str
 
 ExecutionResult execute_alter_table(const sql::AlterTable& statement, ExecutorContext& context) {
   TableRef target = context.session.resolve(statement.table);
-  if (context.transaction && context.transaction->has_changed(target.table()))
+  if (!target.database->find_table(target.name)) throw table_does_not_exist(statement.table);
+  if (context.transaction && !statement.operation.is<sql::AddColumn>() &&
+      context.transaction->has_changed(target.table()))
     throw Error{ErrorKind::invalid_input, "Cannot alter table '", statement.table,
                 "': the open transaction has changed its rows; COMMIT or ROLLBACK first"};
   statement.operation.visit(sql::Overloaded{
@@ -117,7 +121,7 @@ ExecutionResult execute_alter_table(const sql::AlterTable& statement, ExecutorCo
       [&](const sql::RenameColumn& rename) {
         rename_table_column(target, rename.old_name, rename.new_name, context);
       }});
-  if (context.transaction) context.transaction->forget(target.table());
+  if (context.transaction) context.transaction->follow_added_columns(target.table(), context);
   return ExecutionResult::count(0);
 }
 

@@ -29,20 +29,26 @@ std::optional<Value> literal_for(const Column& column, const sql::SqlExpr& writt
   return literal_of(written);
 }
 
-std::optional<Assignment> from_column(int target, const sql::Name& name, const TableSchema& schema,
-                                      const TargetColumns& excluded) {
+/// Tells whether a qualifier is empty or names the table, with or without its database.
+bool means_table(std::string_view qualifier, std::string_view table) {
+  return qualifier.empty() || equals_ignoring_case(qualifier, table) ||
+         equals_ignoring_case(qualifier, table.substr(table.rfind('.') + 1));
+}
+
+std::optional<Assignment> from_column(int target, const sql::Name& name, std::string_view table,
+                                      const TableSchema& schema, const TargetColumns& excluded) {
   std::optional<int> source = schema.column_index_by_name(name.column);
   if (equals_ignoring_case(name.table, "excluded")) {
     if (!source || !std::ranges::count(excluded, &schema.columns[*source])) return std::nullopt;
     return Assignment{target, Assignment::ExcludedCell{*source}};
   }
-  if (!source && name.column != kIdColumnName) return std::nullopt;
+  if (!means_table(name.table, table) || (!source && name.column != kIdColumnName)) return std::nullopt;
   return Assignment{target, Assignment::OldCell{source.value_or(kIdColumn)}};
 }
 
 }  // namespace
 
-BoundAssignments bind_assignments(const sql::Assignments& written, const TableSchema& schema,
+BoundAssignments bind_assignments(const sql::Assignments& written, std::string_view table, const TableSchema& schema,
                                   const TargetColumns& excluded) {
   BoundAssignments bound;
   for (const auto& [name, expr] : written) {
@@ -51,7 +57,8 @@ BoundAssignments bind_assignments(const sql::Assignments& written, const TableSc
     if (!target) throw Error{ErrorKind::invalid_input, "UPDATE column '", name, "' does not exist"};
 
     const auto* column = sql::without_parens(*expr).as<sql::Column>();
-    std::optional<Assignment> assignment = column ? from_column(*target, column->name, schema, excluded) : std::nullopt;
+    std::optional<Assignment> assignment =
+        column ? from_column(*target, column->name, table, schema, excluded) : std::nullopt;
     if (std::optional<Value> literal = literal_for(schema.columns[*target], *expr))
       assignment = {*target, coerce(*literal, schema.columns[*target])};
     if (assignment) {

@@ -34,6 +34,7 @@ struct BoundAssignments {
 
 /// Throws if a column cannot be assigned or a literal cannot be coerced to it. `excluded` lists the columns that
 /// EXCLUDED may name.
-BoundAssignments bind_assignments(const sql::Assignments&, const TableSchema&, const TargetColumns& excluded = {});
+BoundAssignments bind_assignments(const sql::Assignments&, std::string_view table, const TableSchema&,
+                                  const TargetColumns& excluded = {});
 
 }  // namespace quorvane

@@ -6,11 +6,15 @@
 #include <algorithm>
 #include <ranges>
 
+#include "base/numbers.h"
+#include "query/ast/operator_chains.h"
 #include "query/ast/walk.h"
 #include "query/expressions/bind.h"
 #include "query/expressions/branches.h"
+#include "query/expressions/casts.h"
 #include "query/expressions/evaluate.h"
 #include "query/expressions/functions/vectors.h"
+#include "query/expressions/row_kernel.h"
 #include "query/parser/parse.h"
 #include "query/parser/tokens.h"
 
@@ -63,27 +67,74 @@ const sql::Name* column_tested(const sql::SqlExpr& test) {
   return column;
 }
 
-/// In a WHERE, IN, LIKE and REGEXP are false for a NULL text. Here that would make the column NOT NULL, so they are
-/// NULL.
-BoundPtr bind_test_of_column(const sql::SqlExpr& test, std::span<const ScopeColumn> columns, CallContext& context) {
-  const sql::Name* column = column_tested<sql::In, sql::Like, sql::Regexp>(test);
-  if (!column) return nullptr;
-  BoundPtr has_value = bind_condition(*sql::make_expr(sql::IsNull{*column, true}), columns, {}, context);
-  return make_case({has_value}, {bind_condition(test, columns, {}, context)});
+BoundPtr refuse_subquery(const sql::SqlExpr& part) {
+  if (part.is<sql::InSubquery>() || part.is<sql::ExistsSubquery>() || part.is<sql::ScalarSubquery>())
+    throw Error{ErrorKind::invalid_input, "it can read only its own row, not a subquery"};
+  return nullptr;
+}
+
+BoundPtr find_text_column(const sql::Name& name, std::span<const ScopeColumn> columns) {
+  auto found = std::ranges::find(columns, name.column, &ScopeColumn::name);
+  if (found == columns.end() || !is_text(*found->type)) return nullptr;
+  return make_column(static_cast<int>(found - columns.begin()), found->type);
+}
+
+const sql::BinaryOp* as_comparison(const sql::SqlExpr& expr) {
+  auto* chain = expr.as<sql::BinaryOp>();
+  return chain && precedence_of(chain->rest.front().op) == sql::Precedence::Comparison ? chain : nullptr;
+}
+
+/// Returns the condition that both sides of a comparison hold numbers, if they are text columns, else null.
+BoundPtr both_hold_numbers(const sql::BinaryOp& comparison, std::span<const ScopeColumn> columns) {
+  std::vector<BoundPtr> sides;
+  for (const sql::ExprPtr& side : {comparison.first, comparison.rest.front().operand}) {
+    auto* column = sql::without_parens(*side).as<sql::Column>();
+    if (!sides.emplace_back(column ? find_text_column(column->name, columns) : nullptr)) return nullptr;
+  }
+  return make_call(arrow::boolean(), std::move(sides), row_kernel([](Text left, Text right) {
+                     return parse_number<double>(left) && parse_number<double>(right);
+                   }));
+}
+
+/// A DECIMAL is stored as text, and the schema doesn't tell it from other text. So a test reads text columns as numbers
+/// if it needs numbers, or if it compares two of them that both hold one.
+BoundPtr bind_test(const sql::SqlExpr& test, std::span<const ScopeColumn> columns, const ExprBindHooks& hooks,
+                   CallContext& context) {
+  auto as_number = [&](const sql::Name& name, Place) {
+    BoundPtr text = find_text_column(name, columns);
+    return text ? make_cast(text, DataType::float64) : nullptr;
+  };
+  auto on_numbers = [&] {
+    return bind_condition(test, columns, {.outside = refuse_subquery, .column = as_number}, context);
+  };
+  BoundPtr on_texts;
+  try {
+    on_texts = bind_condition(test, columns, hooks, context);
+  } catch (const Error&) {
+    return on_numbers();
+  }
+  const sql::BinaryOp* comparison = as_comparison(test);
+  BoundPtr are_numbers = comparison ? both_hold_numbers(*comparison, columns) : nullptr;
+  return are_numbers ? make_case({are_numbers}, {on_numbers(), on_texts}) : on_texts;
 }
 
 BoundPtr bind_check(const sql::SqlExpr& written, std::span<const ScopeColumn> columns, const TableSchema& schema,
                     CallContext& context) {
-  ExprBindHooks hooks{.outside = [&](const sql::SqlExpr& part) {
-    if (part.is<sql::InSubquery>() || part.is<sql::ExistsSubquery>() || part.is<sql::ScalarSubquery>())
-      throw Error{ErrorKind::invalid_input, "it can read only its own row, not a subquery"};
-    return bind_test_of_column(part, columns, context);
-  }};
-  hooks.column = [&](const sql::Name& name, Place) -> BoundPtr {
+  ExprBindHooks inside_test{.outside = refuse_subquery};
+  inside_test.column = [&](const sql::Name& name, Place) -> BoundPtr {
     const std::optional<int> number = find_column(columns, name);
     if (!number || !is_dimensionless_vector(schema.columns[*schema.column_index_by_name(columns[*number].name)]))
       return nullptr;
     return make_dimensionless_vector_column(*number);
+  };
+  ExprBindHooks hooks = inside_test;
+  hooks.outside = [&](const sql::SqlExpr& part) {
+    if (as_comparison(part) || part.is<sql::Between>()) return bind_test(part, columns, inside_test, context);
+    const sql::Name* column = column_tested<sql::In, sql::Like, sql::Regexp>(part);
+    if (!column) return refuse_subquery(part);
+    // In a WHERE these three are false for a NULL text. Here that would make the column NOT NULL, so they are NULL.
+    BoundPtr has_value = bind_condition(*sql::make_expr(sql::IsNull{*column, true}), columns, {}, context);
+    return make_case({has_value}, {bind_test(part, columns, inside_test, context)});
   };
   bool is_flag =
       sql::without_parens(written).is<sql::Column>() && !columns.empty() && kind_of(*columns[0].type) == Kind::boolean;

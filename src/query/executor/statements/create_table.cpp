@@ -16,8 +16,9 @@
 namespace quorvane {
 namespace {
 
-/// Keeps the first of several defaults, checks or foreign keys.
-void add_constraint(ColumnConstraints& to, const sql::ColumnConstraintKind& constraint) {
+/// Keeps the first of several defaults, and joins checks by AND.
+void add_constraint(Column& column, const sql::ColumnConstraintKind& constraint) {
+  ColumnConstraints& to = column.constraints;
   to.not_null |= constraint.is<sql::NotNull>();
   to.primary_key |= constraint.is<sql::PrimaryKey>();
   to.unique |= constraint.is<sql::Unique>();
@@ -25,16 +26,21 @@ void add_constraint(ColumnConstraints& to, const sql::ColumnConstraintKind& cons
   if (const auto* given = constraint.as<sql::Default>(); given && !to.default_value) to.default_value = given->value;
   if (const auto* given = constraint.as<sql::DefaultFunction>(); given && !to.default_value)
     to.default_value = static_cast<DefaultFunction>(given->function);
-  if (const auto* given = constraint.as<sql::Check>(); given && !to.check) to.check = given->text;
-  if (const auto* given = constraint.as<sql::ForeignKey>(); given && !to.foreign_key)
+  if (const auto* given = constraint.as<sql::Check>())
+    to.check = to.check ? concat('(', *to.check, ") AND (", given->text, ')') : given->text;
+  if (const auto* given = constraint.as<sql::ForeignKey>()) {
+    if (to.foreign_key)
+      throw Error{ErrorKind::invalid_input, "Column '", column.name,
+                  "' has two REFERENCES: a column can refer to only one other"};
     to.foreign_key = {given->ref_table, given->ref_column};
+  }
 }
 
 TableSchema schema_of(const std::vector<sql::ColumnDef>& definitions, CallContext& context) {
   TableSchema schema;
   for (const sql::ColumnDef& definition : definitions) {
     Column column{definition.name, traits(definition.data_type).stored_as};
-    for (const auto& constraint : definition.constraints) add_constraint(column.constraints, constraint);
+    for (const auto& constraint : definition.constraints) add_constraint(column, constraint);
     default_value_of(column, context.now);  // Throws if the default cannot be coerced to the column.
     schema.columns.push_back(std::move(column));
   }
@@ -55,9 +61,7 @@ ExecutionResult create_unless_present(const auto& statement, ExecutorContext& co
   try {
     if (target.database->find_table(target.name))
       throw Error{ErrorKind::already_exists, "Table '", statement.table, "' already exists"};
-    uint64_t count = create(target);
-    if (context.transaction) context.transaction->forget(target.table());
-    return ExecutionResult::count(count);
+    return ExecutionResult::count(create(target));
   } catch (const Error& error) {
     if (!statement.if_not_exists || error.kind() != ErrorKind::already_exists ||
         !target.database->find_table(target.name))
@@ -68,11 +72,16 @@ ExecutionResult create_unless_present(const auto& statement, ExecutorContext& co
 
 }  // namespace
 
-void create_table(const TableRef& target, TableSchema schema, const BatchPtr& rows, CallContext& context) {
+void create_table(const TableRef& target, TableSchema schema, const BatchPtr& rows, ExecutorContext& context) {
   refuse_name_of_view(*target.database, target.name);
+  const bool has_rows = rows && rows->num_rows() > 0;
+  if (has_rows && context.transaction) context.transaction->require_writable();
   std::function<void(TableWriter&)> fill;
-  if (rows && rows->num_rows() > 0) fill = [&](TableWriter& writer) { writer.apply({.inserts = rows}); };
+  if (has_rows && !context.transaction) fill = [&](TableWriter& writer) { writer.apply({.inserts = rows}); };
   target.database->create_table(target.name, std::move(schema), context, fill);
+  if (!context.transaction) return;
+  context.transaction->forget(target.table());
+  if (has_rows) context.transaction->change(target.table(), {.inserts = rows}, rows->num_rows(), context);
 }
 
 TableSchema schema_for(const arrow::Schema& result) {

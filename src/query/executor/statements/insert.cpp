@@ -48,7 +48,11 @@ ExecutionResult execute_insert_select(const sql::InsertSelect& insert, ExecutorC
     auto rows = [&](const TableSchema& schema) { return rows_by_position(without_ids(result), insert, schema); };
     return insert_rows(target, rows, context);
   };
-  return with_query_result(target, *insert.query, ColumnsBy::position, insert_result, context);
+  // A lone star gives the columns that it gives to CREATE TABLE AS, among them the ids of joined tables.
+  const auto* select = insert.query->as<sql::SelectStatement>();
+  const bool is_lone_star = select && select->columns.size() == 1 && select->columns.front().is<sql::All>();
+  return with_query_result(target, *insert.query, is_lone_star ? ColumnsBy::stored_name : ColumnsBy::position,
+                           insert_result, context);
 }
 
 }  // namespace quorvane

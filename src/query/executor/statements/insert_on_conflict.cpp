@@ -18,26 +18,53 @@
 #include "storage/constraints/defaults.h"
 #include "storage/index/find_keys.h"
 #include "storage/scan/read.h"
+#include "storage/table/table.h"
+#include "txn/transaction.h"
 
 namespace quorvane {
 namespace {
 
 class Upsert {
  public:
-  Upsert(const sql::InsertOnConflict& statement, const Snapshot& table, ExecutorContext& context)
-      : table_(table),
+  Upsert(const sql::InsertOnConflict& statement, const TableRef& target, const Snapshot& table,
+         ExecutorContext& context)
+      : target_(target),
+        table_(table),
         schema_(*table.schema),
         targets_(target_columns(statement.columns, schema_)),
         offered_(with_defaults(rows_of_values(statement.values, targets_, context.now), schema_, context.now)),
         key_columns_(conflict_columns(statement.conflict_columns)),
         context_(context) {
     for (const Column& column : schema_.columns) offered_columns_.push_back(offered_->GetColumnByName(column.name));
-    if (statement.do_update) update_ = bind_assignments(*statement.do_update, schema_, targets_);
+    if (statement.do_update) update_ = bind_assignments(*statement.do_update, statement.table, schema_, targets_);
   }
 
   PlannedChange plan() {
     HashedKeys keys = offered_keys();
-    holders_.resize(keys.keys().size());
+    uint64_t count = apply_rows(keys);
+    if (!inserted_.empty() && copies_generated_number()) {
+      // Which rows are inserted, and so get numbers, is known only now.
+      number_inserted_rows();
+      count = apply_rows(keys);
+    }
+    return {{.inserts = inserts(), .updates = updates()}, count};
+  }
+
+ private:
+  /// A stored row that the statement conflicts with, or a row that it inserts.
+  struct Row {
+    RowId id = {};  // 0 for an inserted row.
+    uint32_t offered_row = 0;
+    uint32_t stored_row = 0;           // Its position in `stored_columns_`.
+    std::vector<Value> assigned = {};  // One value for each assignment, once the row was updated.
+  };
+
+  /// Lets the offered rows take effect, from the start, and counts those that did.
+  uint64_t apply_rows(const HashedKeys& keys) {
+    stored_.clear();
+    inserted_.clear();
+    stored_ids_.clear();
+    holders_.assign(keys.keys().size(), {});
     find_stored_holders(keys);
     uint64_t count = 0;
     for (uint32_t row = 0; row < holders_.size(); ++row) {
@@ -52,17 +79,34 @@ class Upsert {
       }
       ++count;
     }
-    return {{.inserts = inserts(), .updates = updates()}, count};
+    return count;
   }
 
- private:
-  /// A stored row that the statement conflicts with, or a row that it inserts.
-  struct Row {
-    RowId id = {};  // 0 for an inserted row.
-    uint32_t offered_row = 0;
-    uint32_t stored_row = 0;           // Its position in `stored_columns_`.
-    std::vector<Value> assigned = {};  // One value for each assignment, once the row was updated.
-  };
+  bool copies_generated_number() const {
+    return update_ && std::ranges::any_of(update_->list, [&](const Assignment& assignment) {
+             const auto* old = std::get_if<Assignment::OldCell>(&assignment.source);
+             return old && old->column != kIdColumn && is_numbered(schema_.columns[old->column]);
+           });
+  }
+
+  /// Draws the AUTOINCREMENT numbers of the inserted rows, and takes them for offered values.
+  void number_inserted_rows() {
+    const TablePtr table = target_.table();
+    auto highest_taken = [&](int column) {
+      return std::max(highest_number(table_, column, context_), table->reserved_numbers());
+    };
+    const BatchPtr rows = context_.transaction ? context_.transaction->with_defaults(table, inserts(), context_)
+                                               : fill_defaults(inserts(), schema_, highest_taken, context_.now).rows;
+    for (int column = 0; column < std::ssize(schema_.columns); ++column) {
+      if (!is_numbered(schema_.columns[column])) continue;
+      const ArrayPtr numbers = rows->GetColumnByName(schema_.columns[column].name);
+      std::vector<Value> cells;
+      for (uint32_t row = 0; row < offered_->num_rows(); ++row) cells.push_back(offered_cell(row, column));
+      for (size_t i = 0; i < inserted_.size(); ++i)
+        if (Value& cell = cells[inserted_[i].offered_row]; cell.is_null()) cell = value_from_array(*numbers, i);
+      offered_columns_[column] = coerce(cells, schema_.columns[column]);
+    }
+  }
 
   std::vector<int> conflict_columns(const std::vector<std::string>& names) const {
     std::vector<int> columns;
@@ -174,6 +218,7 @@ class Upsert {
     return updates;
   }
 
+  const TableRef& target_;
   const Snapshot& table_;
   const TableSchema& schema_;
   const TargetColumns targets_;
@@ -181,7 +226,7 @@ class Upsert {
   std::vector<ArrayPtr> offered_columns_;  // Follows the schema; null for a column that is left out.
   const std::vector<int> key_columns_;
   std::optional<BoundAssignments> update_;
-  CallContext& context_;
+  ExecutorContext& context_;
 
   std::deque<Row> stored_, inserted_;
   RowIds stored_ids_;
@@ -192,8 +237,9 @@ class Upsert {
 }  // namespace
 
 ExecutionResult execute_insert_on_conflict(const sql::InsertOnConflict& statement, ExecutorContext& context) {
-  auto plan = [&](const SnapshotPtr& now) { return Upsert(statement, *now, context).plan(); };
-  return change_rows(context.session.resolve(statement.table), plan, context);
+  const TableRef target = context.session.resolve(statement.table);
+  auto plan = [&](const SnapshotPtr& now) { return Upsert(statement, target, *now, context).plan(); };
+  return change_rows(target, plan, context);
 }
 
 }  // namespace quorvane

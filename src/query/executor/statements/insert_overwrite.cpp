@@ -3,6 +3,7 @@
 #include <arrow/record_batch.h>
 
 #include "data/coerce.h"
+#include "query/executor/statements/alter_table.h"
 #include "query/executor/statements/change_rows.h"
 #include "query/executor/statements/create_table.h"
 #include "query/executor/statements/insert_columns.h"
@@ -15,6 +16,9 @@ namespace quorvane {
 namespace {
 
 using Partition = decltype(sql::InsertOverwrite::partition);
+
+/// A result this wide adds the columns that the table lacks. A narrower one is refused for them.
+constexpr int kFewestColumnsThatGrowTable = 64;
 
 TableSchema new_table_schema(const arrow::RecordBatch& source, const Partition& partition) {
   TableSchema schema = schema_for(*source.schema());
@@ -64,18 +68,26 @@ ExecutionResult replace_all(const TablePtr& table, const arrow::RecordBatch& sou
   return ExecutionResult::count(source.num_rows());
 }
 
+void add_missing_columns(const TableRef& target, const TableSchema& wanted, ExecutorContext& context) {
+  if (context.transaction) context.transaction->require_writable();
+  const SchemaPtr schema = target.table()->schema();
+  for (const Column& column : wanted.columns)
+    if (!schema->column_index_by_name(column.name)) add_table_column(target, column, context);
+  if (target.table()->schema() == schema) return;
+  if (context.transaction) context.transaction->follow_added_columns(target.table(), context);
+  context.forget_snapshots();
+}
+
 ExecutionResult overwrite(const TableRef& target, const arrow::RecordBatch& source, const Partition& partition,
                           ExecutorContext& context) {
   TablePtr table = target.database->find_table(target.name);
   if (!table) {
     TableSchema schema = new_table_schema(source, partition);
-    BatchPtr rows = rows_by_name(source, partition, schema);
-    if (context.transaction) context.transaction->require_writable();
-    create_table(target, schema, context.transaction ? nullptr : rows, context);
-    if (!context.transaction) return ExecutionResult::count(source.num_rows());
-    context.transaction->forget(target.table());
-    context.forget_snapshots();
+    create_table(target, schema, rows_by_name(source, partition, schema), context);
+    return ExecutionResult::count(source.num_rows());
   }
+  if (source.num_rows() > 0 && source.num_columns() >= kFewestColumnsThatGrowTable)
+    add_missing_columns(target, new_table_schema(source, partition), context);
   if (partition.empty() && !context.transaction) return replace_all(table, source, context);
   auto plan = [&](const SnapshotPtr& now) {
     return PlannedChange{{.inserts = rows_by_name(source, partition, *now->schema),

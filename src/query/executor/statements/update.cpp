@@ -23,7 +23,7 @@ std::vector<sql::ExprPtr> columns_to_copy(std::span<const Assignment> assignment
 
 PlannedChange plan_update(const sql::Update& update, const TableRef& table, const SnapshotPtr& now,
                           ExecutorContext& context) {
-  auto [assignments, refusal] = bind_assignments(update.assignments, *now->schema);
+  auto [assignments, refusal] = bind_assignments(update.assignments, update.table, *now->schema);
   BatchPtr rows = matching_rows(table, now, update.where_clause, columns_to_copy(assignments, *now->schema), context);
   RowIds ids = ids_in(*rows->column(0));
   PlannedChange planned{{}, ids.size()};
