@@ -24,7 +24,6 @@ DurabilityLevel parse_durability(std::string_view text) {
 void drop_everything(Database& root, CallContext& context) {
   if (root.in_memory()) return root.close(context);
   root.drop_all_tables(context);
-  remove_view_file(root);
   remove_tree(root.directory() / "fts_indexes");
 }
 

@@ -1,10 +1,12 @@
-// The methods that take SQL. All of them see the connection's transaction and join it. Failures are RuntimeErrors.
+// The methods that take SQL. They see the connection's transaction and join it, except for the two that delete.
+// Failures are RuntimeErrors.
 
 #include <arrow/record_batch.h>
 
 #include <algorithm>
 
 #include "base/parallel.h"
+#include "data/storage_error.h"
 #include "python/answers.h"
 #include "python/connection.h"
 #include "python/selections.h"
@@ -170,11 +172,14 @@ ExportedBatch query_arrow_ffi(Connection& connection, std::string_view filter, s
   return export_unless_empty(select_where(connection, trim(filter).empty() ? "1=1" : filter, limit));
 }
 
+/// Acts at once, outside the connection's transaction, as the other write methods do.
 uint64_t delete_rows(Connection& connection, std::optional<std::string_view> filter) {
-  auto remove = [&](const TableRef& table, ExecutorContext& context) {
-    return quorvane::delete_where(table, filter ? sql::parse_condition(*filter) : nullptr, context);
-  };
-  return run_on_table(connection, resolve_current_table_path(connection), PyExc_OSError, remove).affected;
+  const TableRef table = resolve_current_table_path(connection);
+  return on_table(connection, table, [&](Table&, CallContext& method) {
+    ExecutorContext context(connection.session);
+    context.lock_deadline = method.lock_deadline;
+    return quorvane::delete_where(table, filter ? sql::parse_condition(*filter) : nullptr, context).affected;
+  });
 }
 
 uint64_t delete_where(Connection& connection, std::string_view filter) { return delete_rows(connection, filter); }
@@ -246,6 +251,7 @@ std::optional<Object> execute_filtered_numeric_agg(Connection& connection, std::
 
   TableRef current = resolve_current_table_path(connection);
   auto aggregate = [&](const TableRef&, ExecutorContext& context) -> ExecutionResult {
+    if (!current.database->find_table(current.name)) throw table_not_found(current.name);
     try {
       bool is_current = equals_ignoring_case(without_quotes(table_name), "default");
       TableRef table = is_current ? current : connection.session.resolve(table_name);

@@ -47,6 +47,9 @@ Value read_cell(PyObject*, const Column&);
 /// Reads a list or tuple of dicts. Where only some rows name a column, the others get its default or NULL.
 BatchPtr py_rows_to_batch(PyObject* dicts, const TableSchema&);
 
+/// Returns a copy of a row in which a sequence of numbers from 0 to 255 is bytes, if the table lacks its column.
+Object with_bytes_for_new_columns(PyObject* row, const TableSchema&);
+
 /// Reads a dict of lists of one length.
 BatchPtr py_columns_to_batch(PyObject* lists, const TableSchema&);
 

@@ -9,6 +9,7 @@
 
 #include "base/assert.h"
 #include "base/bytes.h"
+#include "base/numbers.h"
 #include "data/array_writer.h"
 #include "data/coerce.h"
 #include "data/defaults.h"
@@ -97,22 +98,51 @@ Value read_integer(PyObject* object, const Target& target) {
   throw Unstorable{PyExc_ValueError, "An integer beyond 64 bits is too large for column '", target.column.name, "'"};
 }
 
+[[noreturn]] void refuse_fraction(double number, const Target& target) {
+  throw Unstorable{PyExc_ValueError,       "Cannot store ",    number_to_text(number),
+                   " in integer column '", target.column.name, "' without losing its fraction: round it first"};
+}
+
+/// A NaN for a text column is NULL, since that is how pandas hands over a missing text.
+Value read_float(double number, const Target& target) {
+  if (is_text(target.column.type) && std::isnan(number)) return {};
+  if (is_integer(target.column.type) && std::isfinite(number) && number != std::trunc(number))
+    refuse_fraction(number, target);
+  return Value::float64(number);
+}
+
+/// Keeps every digit of a `decimal.Decimal` in a text or integer column.
+Value read_decimal(PyObject* decimal, double nearest, const Target& target) {
+  // Written out, a number beyond these bounds could take any amount of memory.
+  const bool is_moderate = std::abs(nearest) > 1e-300 && std::abs(nearest) < 1e300;
+  if (is_text(target.column.type) && !std::isnan(nearest)) {
+    Object text(is_moderate ? PyObject_Format(decimal, to_python("f").get()) : PyObject_Str(decimal));
+    return Value::string(from_python<std::string>(text.get()));
+  }
+  if (!is_integer(target.column.type) || !is_moderate) return read_float(nearest, target);
+  Object whole(PyNumber_Long(decimal));
+  if (!checked(PyObject_RichCompareBool(whole.get(), decimal, Py_EQ))) refuse_fraction(nearest, target);
+  return read_integer(whole.get(), target);
+}
+
 bool all_finite(std::string_view floats) {
   bool finite = true;
   for (size_t at = 0; at < floats.size(); at += sizeof(float)) finite &= std::isfinite(load<float>(&floats[at]));
   return finite;
 }
 
-/// Returns the bytes of a contiguous float32 array without calling any of its methods.
-std::optional<std::string> float32_buffer(PyObject* array) {
+/// Returns the bytes of an array whose elements have this `struct` format, without calling any of its methods.
+std::optional<std::string> buffer_of(PyObject* array, std::string_view format) {
   Py_buffer view;
-  if (PyObject_GetBuffer(array, &view, PyBUF_C_CONTIGUOUS | PyBUF_FORMAT) != 0) {
+  if (PyObject_GetBuffer(array, &view, PyBUF_RECORDS_RO) != 0) {
     clear_conversion_error();
     return {};
   }
   std::unique_ptr<Py_buffer, decltype(&PyBuffer_Release)> held(&view, PyBuffer_Release);
-  if (std::string_view(view.format) != "f") return {};
-  return std::string(static_cast<const char*>(view.buf), view.len);
+  if (std::string_view(view.format) != format) return {};
+  std::string bytes(view.len, '\0');
+  checked(PyBuffer_ToContiguous(bytes.data(), &view, view.len, 'C'));
+  return bytes;
 }
 
 std::string converted_to_float32(PyObject* array, const Target& target) {
@@ -143,8 +173,13 @@ Object scalar_in(PyObject* array) {
   return is_numpy_array(scalar.get()) ? Object() : scalar;
 }
 
+bool takes_bytes(const Target& target) {
+  return target.column.type == ColumnType::binary || target.column.type == ColumnType::blob;
+}
+
 Value read_numpy_array(PyObject* array, const Target& target) {
-  std::optional<std::string> floats = float32_buffer(array);
+  if (auto bytes = takes_bytes(target) ? buffer_of(array, "B") : std::nullopt) return Value::binary(*std::move(bytes));
+  std::optional<std::string> floats = buffer_of(array, "f");
   if (!floats) floats = converted_to_float32(array, target);
   if (floats->empty() || !all_finite(*floats)) refuse_vector("non-empty finite vectors", target);
   return Value::fixed_list(*std::move(floats));
@@ -158,7 +193,7 @@ std::optional<std::string> small_ints_as_bytes(PyObject* items) {
 
 Value read_sequence(PyObject* sequence, const Target& target) {
   Object items = items_of(sequence);
-  if (target.column.type == ColumnType::binary || target.column.type == ColumnType::blob) {
+  if (takes_bytes(target)) {
     if (auto bytes = small_ints_as_bytes(items.get())) return Value::binary(*std::move(bytes));
   }
   ByteWriter floats;
@@ -182,7 +217,7 @@ Value classify(PyObject* object, const Target& target) {
   if (PyBool_Check(object)) return Value::boolean(object == Py_True);
   if (PyLong_Check(object)) return read_integer(object, target);
   if (PyUnicode_Check(object)) return Value::string(from_python<std::string>(object));
-  if (PyFloat_Check(object)) return Value::float64(PyFloat_AS_DOUBLE(object));
+  if (PyFloat_Check(object)) return read_float(PyFloat_AS_DOUBLE(object), target);
   if (PyList_Check(object) || PyTuple_Check(object)) return read_sequence(object, target);
   if (PyBytes_Check(object) || PyByteArray_Check(object) || PyMemoryView_Check(object)) {
     return Value::binary(from_python<Bytes>(object).bytes);
@@ -193,7 +228,8 @@ Value classify(PyObject* object, const Target& target) {
     return scalar ? classify(scalar.get(), target) : read_numpy_array(object, target);
   }
   if (Object integer = as_index(object)) return read_integer(integer.get(), target);
-  if (auto number = as_float(object)) return Value::float64(*number);
+  if (auto number = as_float(object))
+    return type_name(object) == "decimal.Decimal" ? read_decimal(object, *number, target) : read_float(*number, target);
   refuse_type(type_name(object), target);
 }
 
@@ -215,7 +251,7 @@ ArrayPtr write_cells(Cells cells, Writer writer, Write write) {
 }
 
 /// Reads cells that all have one of the built-in types, or returns null. It runs no Python code.
-ArrayPtr read_uniform_cells(Cells cells) {
+ArrayPtr read_uniform_cells(Cells cells, ColumnType type) {
   auto first = std::ranges::find_if(cells, [](PyObject* cell) { return cell != Py_None; });
   if (first == cells.end()) return nullptr;
   if (PyLong_CheckExact(*first)) {
@@ -227,6 +263,7 @@ ArrayPtr read_uniform_cells(Cells cells) {
                        });
   }
   if (PyFloat_CheckExact(*first)) {
+    if (is_integer(type) || is_text(type)) return nullptr;  // `read_float` has a word to say.
     return write_cells(cells, FixedWriter<double>(arrow::float64(), cells.size()),
                        [](auto& out, size_t row, auto* cell) {
                          if (PyFloat_CheckExact(cell)) out[row] = PyFloat_AS_DOUBLE(cell);
@@ -304,8 +341,10 @@ Column find_column(std::string_view name, const TableSchema& schema) {
   return position ? schema.columns[*position] : Column{std::string(name)};
 }
 
+bool is_nan(const Value& value) { return value.is_float() && std::isnan(value.as_double()); }
+
 ArrayPtr read_cells(Cells cells, Column column, Given given) {
-  if (ArrayPtr uniform = read_uniform_cells(cells)) {
+  if (ArrayPtr uniform = read_uniform_cells(cells, column.type)) {
     return column.type == ColumnType::null ? uniform : raising_unstorable([&] { return coerce(uniform, column); });
   }
   // From here on Python code may run, and change the list that holds the cells.
@@ -317,7 +356,9 @@ ArrayPtr read_cells(Cells cells, Column column, Given given) {
   for (const Object& cell : held) {
     const Value& value = values.emplace_back(classify(cell.get(), {column, given}));
     // Later cells are read for the type that the first has given, unless numbers leave it open.
-    if (column.type == ColumnType::null && !value.is_null() && !value.is_number()) column.type = type_for(values);
+    if (column.type != ColumnType::null || value.is_null() || value.is_number()) continue;
+    if (value.is_string()) std::ranges::replace_if(values, is_nan, Value());
+    column.type = type_for(values);
   }
   if (column.type == ColumnType::null) column.type = type_for(values);
   if (given == Given::as_columns && is_vector(column.type)) check_dimensions(values, column);
@@ -413,6 +454,19 @@ std::string_view column_name_of(PyObject* key) {
 Value read_cell(PyObject* object, const Column& column) {
   Value value = classify(object, {column, Given::as_rows});
   return raising_unstorable([&] { return coerce(value, column); });
+}
+
+Object with_bytes_for_new_columns(PyObject* row, const TableSchema& schema) {
+  Object copy(PyDict_Copy(row)), items(PyDict_Items(row));
+  for (PyObject* item : cells_of(items.get())) {
+    PyObject *key = PyTuple_GET_ITEM(item, 0), *cell = PyTuple_GET_ITEM(item, 1);
+    if (schema.column_index_by_name(column_name_of(key))) continue;
+    std::optional<std::string> bytes;
+    if (PyList_Check(cell) || PyTuple_Check(cell)) bytes = small_ints_as_bytes(cell);
+    if (is_numpy_array(cell) && !scalar_in(cell)) bytes = buffer_of(cell, "B");
+    if (bytes) checked(PyDict_SetItem(copy.get(), key, to_python(Bytes{*bytes}).get()));
+  }
+  return copy;
 }
 
 BatchPtr py_rows_to_batch(PyObject* dicts, const TableSchema& schema) {

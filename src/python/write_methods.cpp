@@ -57,8 +57,18 @@ size_t count_columns(PyObject* row) {
   return columns;
 }
 
+/// Rows that no table could take are refused before a missing table is.
+Destination find_destination_of(Connection& connection, PyObject* dicts) {
+  try {
+    return find_destination(connection);
+  } catch (const Exception&) {
+    py_rows_to_batch(dicts, {});
+    throw;
+  }
+}
+
 RowIds store_rows(Connection& connection, PyObject* dicts) {
-  auto [table, schema] = find_destination(connection);
+  auto [table, schema] = find_destination_of(connection, dicts);
   return insert(connection, table, py_rows_to_batch(dicts, *schema));
 }
 
@@ -91,8 +101,18 @@ RowId store(Connection& connection, DictArgument row) {
   return ids.empty() ? store_rows(connection, rows.get()).at(0) : ids[0];
 }
 
+bool has_sequence(PyObject* row) {
+  PyObject* cell;
+  for (Py_ssize_t position = 0; PyDict_Next(row, &position, nullptr, &cell);)
+    if (!PyUnicode_Check(cell) && !PyBytes_Check(cell) && PySequence_Check(cell)) return true;
+  return false;
+}
+
 RowIds store_one(Connection& connection, DictArgument row) {
-  return count_columns(row.object) == 0 ? RowIds{} : RowIds{store(connection, row)};
+  if (count_columns(row.object) == 0) return {};
+  if (!has_sequence(row.object)) return {store(connection, row)};
+  const SchemaPtr schema = find_destination_of(connection, one_row(row).get()).schema;
+  return {store(connection, {with_bytes_for_new_columns(row.object, *schema).get()})};
 }
 
 RowIds store_batch(Connection& connection, ListArgument rows) {
@@ -159,7 +179,7 @@ std::optional<RowIds> store_one_memtable(Connection& connection, DictArgument ro
 
 std::optional<RowIds> append_plain_rows(Connection& connection, PyObject* dicts, Sync sync) {
   auto serves = [](ColumnType type) { return is_text(type) || traits(type).physical < PhysicalType::bytes; };
-  const Destination destination = find_destination(connection);
+  const Destination destination = find_destination_of(connection, dicts);
   const TableSchema& schema = *destination.schema;
   BatchPtr rows = read_if_coercible(dicts, schema);
   auto is_filled = [&](const Column& column) {

@@ -89,8 +89,6 @@ void remove_view(Database& database, std::string_view name, CallContext& context
       database, [&](sql::ViewCatalog& catalog) { catalog.views.erase(unicode_lower(name)); }, context);
 }
 
-void remove_view_file(const Database& database) { remove_file(views_path(database)); }
-
 void refuse_name_of_view(Database& database, std::string_view name) {
   try {
     if (!find_view(database, name)) return;

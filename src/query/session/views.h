@@ -20,9 +20,6 @@ void store_view(Database&, std::string_view name, sql::SelectStatement, CallCont
 /// Does nothing if there is no such view.
 void remove_view(Database&, std::string_view name, CallContext&);
 
-/// Removes all views of a database with files, damaged ones too.
-void remove_view_file(const Database&);
-
 /// Throws if a view has the name that a new table is to get. A damaged view file is ignored here.
 void refuse_name_of_view(Database&, std::string_view name);
 

@@ -547,3 +547,32 @@ def test_hostile_objects(db, call, mischief):
         assert any(text in str(error) for text in ["Table not found", "No table selected", "changed its length"])
     else:
         assert not mischief.startswith("raise")
+
+
+def test_columns_of_one_name_all_reach_a_dict(db):
+    result = db.execute("SELECT 1 AS a, 2 AS a, 3 AS a_1, 4 AS a")["columns_dict"]
+    assert list(result.items()) == [("a", [1]), ("a_2", [2]), ("a_1", [3]), ("a_3", [4])]
+
+
+@pytest.mark.parametrize(
+    "type, given, stored",
+    [
+        ("int", 1_700_000_000_000, 1_700_000_000_000),
+        ("int64", 3.0, 3),
+        ("int64", decimal.Decimal(2**53 + 1), 2**53 + 1),
+        ("text", decimal.Decimal("1234567890123456.78"), "1234567890123456.78"),
+        ("text", math.nan, None),
+        ("binary", np.array([1, 0, 2, 0], np.uint8)[::2], b"\1\2"),
+        (None, [1, 2, 3], b"\1\2\3"),
+    ],
+)
+def test_a_value_keeps_its_meaning(path, type, given, stored):
+    db = VrelStorage(path)
+    db.create_table("kept", {"c": type} if type else None)
+    assert db.retrieve(*db.store_one({"c": given}))["c"] == stored
+
+
+def test_a_wide_overwrite_adds_the_missing_columns(db):
+    db.execute("CREATE TABLE wide (c0 INT)")
+    db.execute("INSERT OVERWRITE wide SELECT " + ", ".join(f"{i} AS c{i}" for i in range(64)))
+    assert db.execute("SELECT c0, c63 FROM wide")["columns_dict"] == {"c0": [0], "c63": [63]}

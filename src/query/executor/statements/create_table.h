@@ -8,7 +8,8 @@
 
 namespace quorvane {
 
-/// Creates a table, with the rows if there are any. Throws if a table or a view has its name.
+/// Creates a table, with the rows if there are any; in a transaction they join its changes.
+/// Throws if a table or a view has its name.
 void create_table(const TableRef&, TableSchema, const BatchPtr& rows, ExecutorContext&);
 
 /// Returns a column without constraints for each of a query's result. Types that no column holds become text.
