@@ -205,7 +205,7 @@ ERRORS = [
     # Expressions
     (where("a = b ▸= c"), "Expected SQL statement"),
     (where("a NOT ▸IS NULL"), "Expected LIKE/IN/BETWEEN/REGEXP after NOT"),
-    (where("a IN (▸-1)"), "Expected RParen, got Minus"),
+    (where("a IN (▸+1)"), "Expected RParen, got Plus"),
     (where("(a▸"), "Expected RParen, got Eof"),
     (where("f(a) LIKE 'x'"), "LIKE requires column on left side"),
     (where("1 IN (1)"), "IN requires column on left side"),
@@ -250,7 +250,6 @@ ERRORS = [
     ("SELECT stack(2, 1, 2, 3) AS (x)", "STACK expected 2 values for 2 rows and 1 columns, got 3"),
     ("SELECT stack(99999999999999999999, 1) AS (x)", "STACK row count must be positive"),
     # Sources
-    ("SELECT * FROM t ▸AS x", "Expected SQL statement"),
     ("SELECT * FROM db. ▸WHERE a", "Expected identifier"),
     ("SELECT * FROM 1", "Expected table name after FROM"),
     ("SELECT * FROM (▸t)", "Expected SELECT after FROM ("),

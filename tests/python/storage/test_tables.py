@@ -211,8 +211,8 @@ def test_a_file_that_is_mostly_dead_is_written_anew(tmp_path):
 @pytest.mark.parametrize("creating", [False, True])
 def test_a_long_load_appears_whole_or_not_at_all(tmp_path, creating):
     database = p.Database(tmp_path)
-    good = pa.record_batch({"v": vectors(np.ones((70_000, 256))), "n": np.zeros(70_000, int)})
-    bad = pa.record_batch({"v": good["v"][:1], "n": [300]})
+    good = pa.record_batch({"v": vectors(np.ones((70_000, 256))), "n": np.zeros(70_000)})
+    bad = pa.record_batch({"v": good["v"][:1], "n": [1e30]})
     columns = {"v": "Float32Vector", "n": "Int8"}
     load = lambda rows: database.create("t", columns, rows) if creating else database.table("t").load(rows)
     if not creating:
