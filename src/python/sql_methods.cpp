@@ -104,14 +104,26 @@ BufferPtr execute_arrow_ipc(Connection& connection, std::string_view text) {
       [&] { return serialize_ipc(*result_to_record_batch(run_and_select(connection.session, *sql_text(text)))); });
 }
 
-BufferPtr run_in_batch(Session& session, std::string_view text) {
-  const auto statements = sql_text(text);
-  if (!statements->signature().is_plain_read() && std::ranges::any_of(statements->statements(), controls_transaction)) {
+/// Runs a text that controls its own transaction. The connection's is shared by all texts, so it gets another session.
+ExecutionResult run_self_contained(Session& connection, const SqlText& text) {
+  Session session(connection.root(), connection.durability());
+  session.use_database(connection.current_database());
+  session.use_table(connection.current_table());
+  session.borrow_temporary_database(connection.temporary_database());
+  ExecutionResult result = run(session, text);
+  if (session.transaction().id())
     throw Error{ErrorKind::invalid_input,
-                "execute_batch runs its texts in no fixed order and cannot control a "
-                "transaction: send BEGIN, COMMIT, ROLLBACK and savepoints through execute"};
-  }
-  return serialize_ipc(*result_to_record_batch(run(session, *statements)));
+                "execute_batch runs its texts in no fixed order and cannot control a transaction that spans them: "
+                "end the text with COMMIT, or send it through execute"};
+  return result;
+}
+
+BufferPtr run_in_batch(Session& session, std::string_view text) {
+  const auto parsed = sql_text(text);
+  const bool has_own_transaction =
+      !parsed->signature().is_plain_read() && std::ranges::any_of(parsed->statements(), controls_transaction);
+  return serialize_ipc(
+      *result_to_record_batch(has_own_transaction ? run_self_contained(session, *parsed) : run(session, *parsed)));
 }
 
 std::vector<BufferPtr> execute_batch(Connection& connection, const std::vector<std::string>& texts) {

@@ -273,7 +273,7 @@ def test_every_sql_route_joins_the_transaction_and_no_other_method_does(db):
     db.execute("BEGIN")
     db.execute("DELETE FROM t WHERE n = 2")
     assert db.execute("commit;") == count("rows_applied", 1)
-    assert db.execute("DELETE FROM t") == count("rows_affected", 2)
+    assert db.execute("DELETE FROM t") == count("rows_affected", 1)
 
 
 def test_arrow_answers_outlive_their_table(db):
@@ -576,3 +576,18 @@ def test_a_wide_overwrite_adds_the_missing_columns(db):
     db.execute("CREATE TABLE wide (c0 INT)")
     db.execute("INSERT OVERWRITE wide SELECT " + ", ".join(f"{i} AS c{i}" for i in range(64)))
     assert db.execute("SELECT c0, c63 FROM wide")["columns_dict"] == {"c0": [0], "c63": [63]}
+
+
+def test_a_text_of_a_batch_may_be_a_whole_transaction(db):
+    db.execute("CREATE TEMP TABLE log (n INT)")
+    db.execute_batch([f"BEGIN; INSERT INTO log VALUES ({n}); {'ROLLBACK' if n % 2 else 'COMMIT'}" for n in range(20)])
+    assert columns(db, "SELECT n FROM log ORDER BY n") == {"n": list(range(0, 20, 2))}
+
+
+def test_dropping_everything_keeps_the_views(db, path):
+    db.execute("CREATE VIEW v AS SELECT t.* FROM t")
+    db = VrelStorage(path, drop_if_exists=True)
+    db.execute("CREATE TABLE t (a INT); INSERT INTO t VALUES (1)")
+    assert columns(db, "SELECT a FROM v") == {"a": [1]}
+    with open(os.path.join(os.path.dirname(path), ".vrel_views.json")) as views:
+        assert '"columns":["All"]' in views.read()

@@ -136,9 +136,9 @@ class Queries:
         if form == "between" and kind not in ("nan", "bool"):
             return sql("{} {}BETWEEN {} AND {}", column, negated, self.literal(kind), self.literal(kind))
         if form == "in" and kind in ("int", "big", "float", "text"):
-            items = [item for item in (self.literal(kind) for _ in range(3)) if not item.ours.startswith("-")]
+            items = [self.literal(kind) for _ in range(3)]
             theirs = "{1}COALESCE({0} IN ({2}), FALSE)" if kind == "text" else None
-            return sql("{} {}IN ({})", column, negated, joined(items or [1]), theirs=theirs)
+            return sql("{} {}IN ({})", column, negated, joined(items), theirs=theirs)
         if form == "like" and kind == "text":
             pattern = self.pick("R%", "%o%", "%1", "_ome", "a%e%", "")
             return sql("{} {}LIKE '{}'", column, negated, pattern, theirs="{1}COALESCE({0} LIKE '{2}', FALSE)")
@@ -268,7 +268,7 @@ class Queries:
     def labelled(self, text, kinds, has_id=False):
         label = next(self.labels)
         columns = [sql("{}.{}", label, name, kind=kind) for name, kind in kinds.items()]
-        return Relation(sql("{} {}", text, label), columns, [sql("{}.id", label)] if has_id else None)
+        return Relation(sql("{} {}{}", text, "AS " * (len(label) % 2), label), columns, [sql("{}.id", label)] if has_id else None)
 
     def table(self):
         if self.named and self.chance(0.5):
