@@ -28,8 +28,8 @@ struct SlotDefinition {
   BoundPtr expression = nullptr;
   std::shared_ptr<const CorrelatedSubquery> subquery = nullptr;
   std::optional<JsonMember> json_member = {};  // Set if the expression reads this member of its input.
-  bool is_dimensionless_vector = false;    // A vector column that has never held a vector; its type is text.
-  std::string function_name = {};          // Set if it is MOD or SUBSTR of its input, and tells the constants.
+  bool is_dimensionless_vector = false;        // A vector column that has never held a vector; its type is text.
+  std::string function_name = {};              // Set if it is MOD or SUBSTR of its input, and tells the constants.
 };
 
 class SlotTable {

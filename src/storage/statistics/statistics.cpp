@@ -55,13 +55,13 @@ void store_table_stats(Table& table, const Snapshot& snapshot, TableStats stats)
   std::lock_guard guard(known->mutex);
   known->stats = std::make_shared<const TableStats>(std::move(stats));
   known->epoch = epoch;
-  known->file = stamp_of(table, ".cbo_stats");
+  known->file = stamp_of(table, stats_path(table));
 }
 
 std::shared_ptr<const TableStats> load_table_stats(Table& table) try {
   auto known = table.attachments().get<CachedStats>();
   std::lock_guard guard(known->mutex);
-  if (auto file = stamp_of(table, ".cbo_stats"); file != known->file) {
+  if (auto file = stamp_of(table, stats_path(table)); file != known->file) {
     known->epoch = table.local_epoch();
     std::optional<TableStats> stats = parse_table_stats(read_file(stats_path(table)).value_or(""));
     known->stats = stats ? std::make_shared<const TableStats>(std::move(*stats)) : nullptr;

@@ -268,7 +268,8 @@ class Queries:
     def labelled(self, text, kinds, has_id=False):
         label = next(self.labels)
         columns = [sql("{}.{}", label, name, kind=kind) for name, kind in kinds.items()]
-        return Relation(sql("{} {}{}", text, "AS " * (len(label) % 2), label), columns, [sql("{}.id", label)] if has_id else None)
+        source = sql("{} {}{}", text, "AS " * (int(label[1:]) % 2), label)
+        return Relation(source, columns, [sql("{}.id", label)] if has_id else None)
 
     def table(self):
         if self.named and self.chance(0.5):
