@@ -9,8 +9,8 @@ from concurrent.futures import ThreadPoolExecutor
 import duckdb
 import numpy as np
 import pyarrow as pa
-from _core import VrelStorage
 
+from _core import VrelStorage
 from bench.harness import same_rows, to_arrow
 
 ROWS = 1_000_000

@@ -17,6 +17,7 @@ from subprocess import PIPE
 import numpy as np
 import pyarrow as pa
 import pytest
+
 from _core import VrelStorage
 
 EMPTY = {"columns": [], "rows": [], "rows_affected": 0}

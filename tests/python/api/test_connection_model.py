@@ -6,10 +6,11 @@ import tempfile
 
 import pyarrow as pa
 import pytest
-from _core import VrelStorage
 from hypothesis import settings
 from hypothesis import strategies as st
 from hypothesis.stateful import RuleBasedStateMachine, initialize, invariant, rule
+
+from _core import VrelStorage
 
 pytestmark = pytest.mark.sanitize
 

@@ -5,9 +5,10 @@ import inspect
 import subprocess
 import sys
 
-import _core
 import numpy as np
 import pytest
+
+import _core
 from _core import VrelStorage
 
 SIGNATURES = """

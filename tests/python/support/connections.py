@@ -1,6 +1,7 @@
 """SQL through the module that is shipped."""
 
 import pyarrow as pa
+
 from _core import VrelStorage
 
 COUNT = pa.schema([pa.field("result", pa.int64(), nullable=False)])
