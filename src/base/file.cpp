@@ -1,6 +1,7 @@
 #include "base/file.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -17,6 +18,8 @@
 
 namespace quorvane {
 namespace {
+
+constexpr int kStreamPollMilliseconds = 10;
 
 ErrorKind kind_of(int code) {
   if (code == ENOENT) return ErrorKind::not_found;
@@ -53,6 +56,8 @@ int open_descriptor(const Path& path, File::Mode mode) {
   constexpr int kFlags[] = {O_RDONLY, O_RDWR, O_RDWR | O_CREAT, O_RDWR | O_CREAT | O_EXCL};
   int flags = kFlags[static_cast<int>(mode)];
   if (flags & O_CREAT) maybe_inject_fault("create", path);
+  // Without O_NONBLOCK, opening a pipe would wait for its other end.
+  if (mode == File::Mode::read) flags |= O_NONBLOCK;
   return retrying([&] { return ::open(path.c_str(), flags | O_CLOEXEC, 0666); });
 }
 
@@ -72,6 +77,30 @@ std::optional<File> File::open_if_exists(const Path& path, Mode mode) {
   if (descriptor >= 0) return File(path, descriptor);
   if (!is_missing(errno)) fail("open", path);
   return {};
+}
+
+File File::unnamed() {
+  std::error_code error;
+  const Path folder = std::filesystem::temp_directory_path(error);
+  if (error) fail("find", "the temporary folder", error.value());
+  std::string path = folder / "quorvane-XXXXXX";
+  maybe_inject_fault("create", path);
+  const int descriptor = ::mkostemp(path.data(), O_CLOEXEC);
+  if (descriptor < 0) fail("create", path);
+  ::unlink(path.c_str());
+  return File(path, descriptor);
+}
+
+File File::open_stream(const Path& path, CallContext& context) {
+  maybe_inject_fault("create", path);
+  for (;;) {
+    const int descriptor = retrying([&] { return ::open(path.c_str(), O_WRONLY | O_TRUNC | O_NONBLOCK | O_CLOEXEC); });
+    if (descriptor >= 0) return File(path, descriptor);
+    const int code = errno;
+    if (std::error_code error; code != ENXIO || !std::filesystem::is_fifo(path, error)) fail("open", path, code);
+    context.check_cancelled();
+    std::this_thread::sleep_for(std::chrono::milliseconds(kStreamPollMilliseconds));
+  }
 }
 
 File::File(File&& other) noexcept : path_(std::move(other.path_)), descriptor_(std::exchange(other.descriptor_, -1)) {}
@@ -122,6 +151,20 @@ void File::write(uint64_t offset, std::string_view bytes) {
     offset += count;
   }
   inject(fault, "write", path_);
+}
+
+void File::append(std::string_view bytes, CallContext& context) {
+  maybe_inject_fault("write", path_);
+  while (!bytes.empty()) {
+    if (const ssize_t count = retrying([&] { return ::write(descriptor_, bytes.data(), bytes.size()); }); count >= 0) {
+      bytes.remove_prefix(count);
+      continue;
+    }
+    if (errno != EAGAIN) fail("write", path_);
+    context.check_cancelled();
+    pollfd request{.fd = descriptor_, .events = POLLOUT};
+    ::poll(&request, 1, kStreamPollMilliseconds);
+  }
 }
 
 void File::resize(uint64_t size) {
@@ -185,6 +228,12 @@ void wait_for_lock(const Path& path, CallContext& context, FunctionRef<bool()> t
 
 FileLock::FileLock(File& file, LockMode mode, CallContext& context) : file_(file) {
   wait_for_lock(file.path(), context, [&] { return file.try_lock(mode); });
+}
+
+std::string_view system_reason(const std::exception& error) {
+  const std::string_view message = error.what();
+  const size_t end_of_path = message.rfind("': ");
+  return end_of_path == message.npos ? message : message.substr(end_of_path + 3);
 }
 
 std::optional<FileStamp> file_stamp(const Path& path) {

@@ -49,6 +49,10 @@ class File {
 
   File(const Path&, Mode);
   static std::optional<File> open_if_exists(const Path&, Mode);
+  /// Creates a file in the system's temporary folder that has no name, and so vanishes when it is closed.
+  static File unnamed();
+  /// Opens a file, pipe or device for `append`, and empties it. For a pipe it waits until somebody reads.
+  static File open_stream(const Path&, CallContext&);
   File(File&&) noexcept;
   File& operator=(File&&) noexcept;
   ~File();
@@ -63,6 +67,8 @@ class File {
   std::string read(uint64_t offset = 0, uint64_t length = UINT64_MAX) const;
 
   void write(uint64_t offset, std::string_view bytes);
+  /// Writes to a file from `open_stream`. While a pipe is full, it waits until the call is cancelled.
+  void append(std::string_view bytes, CallContext&);
   void resize(uint64_t size);
   void sync();
   /// Starts write-back of bytes that a later `sync` will wait for. It is only a hint, and never fails.
@@ -114,6 +120,9 @@ class FileLock {
  private:
   File& file_;
 };
+
+/// Returns the operating system's own words in an error of this file, such as "Permission denied".
+std::string_view system_reason(const std::exception&);
 
 /// These return nothing if the file does not exist.
 std::optional<FileStamp> file_stamp(const Path&);
