@@ -11,6 +11,20 @@ namespace {
 
 char* write_text(char* out, std::string_view text) { return std::ranges::copy(text, out).out; }
 
+/// Most doubles that people store have few decimals. A decimal of up to 15 digits that reads back as the number is its
+/// shortest form, and is found with one division. Returns null for any other number.
+char* write_short_decimal(char* out, double magnitude) {
+  constexpr int64_t kScale = 10'000;
+  if (magnitude >= 1e11) return nullptr;
+  const auto scaled = static_cast<int64_t>(magnitude * kScale + 0.5);
+  if (static_cast<double>(scaled) / kScale != magnitude) return nullptr;
+  out = std::to_chars(out, out + kMaxNumberText, scaled / kScale).ptr;
+  if (scaled % kScale != 0) *out++ = '.';
+  for (int64_t rest = scaled % kScale; rest != 0; rest = rest * 10 % kScale)
+    *out++ = static_cast<char>('0' + rest * 10 / kScale);
+  return out;
+}
+
 // The fixed form of std::to_chars is not the shortest: it writes 1e23 as 99999999999999991611392.
 // So the digits come from the scientific form, and the point is moved by hand.
 template <std::floating_point T>
@@ -18,6 +32,7 @@ char* write_float(char* out, T number) {
   if (std::isnan(number)) return write_text(out, "NaN");
   if (std::signbit(number)) *out++ = '-';
   if (std::isinf(number)) return write_text(out, "inf");
+  if (char* end = std::same_as<T, double> ? write_short_decimal(out, std::abs(number)) : nullptr) return end;
 
   char scientific[32];
   char* end = std::to_chars(scientific, std::end(scientific), std::abs(number), std::chars_format::scientific).ptr;
