@@ -32,4 +32,9 @@ find_library(SIMDJSON simdjson REQUIRED)
 add_library(libraries INTERFACE)
 target_include_directories(libraries SYSTEM INTERFACE ${PYARROW_DIRECTORY}/include)
 target_link_libraries(libraries INTERFACE ${ARROW_LIBRARIES} ${RE2} ${SIMDJSON} ICU::uc ICU::i18n OpenSSL::Crypto
-                      Threads::Threads ZLIB::ZLIB nlohmann_json::nlohmann_json)
+                      Threads::Threads ZLIB::ZLIB nlohmann_json::nlohmann_json ${CMAKE_DL_LIBS})
+
+file(GLOB PARQUET_LIBRARY ${PYARROW_DIRECTORY}/libparquet.so.????)
+add_library(parquet_libraries INTERFACE)
+target_include_directories(parquet_libraries SYSTEM INTERFACE ${PYARROW_DIRECTORY}/include)
+target_link_libraries(parquet_libraries INTERFACE ${PARQUET_LIBRARY} ${ARROW_LIBRARIES})

@@ -5,7 +5,6 @@
 namespace quorvane::python {
 namespace {
 
-constexpr std::string_view kImport = "importing files";
 constexpr std::string_view kFullText = "full-text search";
 
 Callable missing(std::string_view feature, std::string signature, std::string doc = "") {
@@ -20,7 +19,6 @@ bool is_fts_enabled(Connection&) { return false; }
 
 std::vector<Callable> missing_methods() {
   return {
-      missing(kImport, R"(register_temp_table(name, file_path, on_bad_lines="error"))"),
       method<is_fts_enabled>("_is_fts_enabled()"),
       missing(kFullText, "_get_fts_config()"),
       missing(kFullText, "_fts_table_config()",

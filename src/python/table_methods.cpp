@@ -6,6 +6,7 @@
 #include "python/connection.h"
 #include "python/values.h"
 #include "query/executor/statements/alter_table.h"
+#include "query/executor/statements/copy.h"
 #include "query/session/views.h"
 #include "storage/side_files/table_paths.h"
 
@@ -116,6 +117,18 @@ void drop_table(Connection& connection, std::string_view name) {
   });
 }
 
+void register_temp_table(Connection& connection, const std::string& name, const std::string& file_path,
+                         const std::string& on_bad_lines) {
+  in_storage(connection, [&](CallContext& context) {
+    const TableRef table{connection.session.temporary_database(), name};
+    failing_as("Failed to register temp table", [&] {
+      if (table.database->find_table(name))
+        throw Exception{PyExc_ValueError, "Temp table '", name, "' already exists. Use drop_temp_table() first."};
+      create_table_from_file(table, file_path, {{"on_bad_lines", on_bad_lines}}, context);
+    });
+  });
+}
+
 void drop_temp_table(Connection& connection, std::string_view name) {
   in_storage(connection, [&](CallContext& context) {
     if (!is_table_name(name)) return;
@@ -167,6 +180,10 @@ std::vector<Callable> table_methods() {
       method<current_table>("current_table()"),
       method<list_tables>("list_tables()"),
       method<drop_table>("drop_table(name)"),
+      method<register_temp_table>(R"(register_temp_table(name, file_path, on_bad_lines="error"))",
+                                  "Load a CSV, JSON or Parquet file into a temporary table of this connection.\n\n"
+                                  "The format follows from the extension. `on_bad_lines` says what happens to a CSV\n"
+                                  "row with the wrong number of fields: \"error\", \"skip\" or \"warn\"."),
       method<drop_temp_table>("drop_temp_table(name)"),
       method<add_column>("add_column(column_name, column_type)"),
       method<drop_column>("drop_column(column_name)"),

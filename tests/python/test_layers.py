@@ -19,6 +19,12 @@ LAYERS = [
     "storage",  # table/, index/ and constraints/ include each other.
     "storage/statistics",
     "txn",
+    "files/input",
+    "files/csv",
+    "files/json",
+    "files/parquet",
+    "files/output",
+    "files",
     "query/ast",
     "query/parser",
     "query/expressions",

@@ -112,7 +112,12 @@ void SelectBinder::bind_having(const sql::ExprPtr& having) {
 void SelectBinder::bind_aggregate_item(const sql::Aggregate& item) {
   std::string text = select_->only_counts_table ? "COUNT(*)" : sql::aggregate_display_text(item);
   bool nullable = find_aggregate_definition(sql::aggregate_name(item.func))->may_be_null;
-  items_.push_back({{item.alias.value_or(text), bind_aggregate(item), true, nullable}, true, {}, nullptr, text});
+  Slot slot = bind_aggregate(item);
+  if (sums_need_values_ && !nullable && item.func != sql::AggregateFunction::Count) {
+    slot = null_without_values(slot, item);
+    nullable = true;
+  }
+  items_.push_back({{item.alias.value_or(text), slot, true, nullable}, true, {}, nullptr, text});
 }
 
 Slot SelectBinder::bind_aggregate(const sql::Aggregate& item) {

@@ -145,7 +145,10 @@ void SelectBinder::show_items() {
   select_->output.reserve(items_.size());
   for (const Item& item : items_)
     if (item.shown) select_->output.push_back(item.column);
-  if (select_->output.empty()) throw Error{ErrorKind::invalid_data, "The select list leaves no column to show"};
+  // Only an empty file has no columns at all. Its star shows none, except in a subquery, which needs a value.
+  const bool shows_empty_file = select_->sources.front().columns.empty() && !bind_context_.may_repeat;
+  if (select_->output.empty() && !shows_empty_file)
+    throw Error{ErrorKind::invalid_data, "The select list leaves no column to show"};
 }
 
 const SelectBinder::Item* SelectBinder::find_item(std::string_view name) const {

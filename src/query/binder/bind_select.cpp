@@ -53,6 +53,7 @@ SelectBinder::SelectBinder(BindContext bind_context)
 
 void SelectBinder::bind(const sql::SelectStatement& statement, ColumnsBy columns_by, const TableRef* from) {
   if (as_topk_explode(statement)) return bind_topk_explode(statement, columns_by);
+  if (bind_file_count(statement)) return;
   select_->statement = &statement;
   select_->only_counts_table = only_counts_table(statement);
   bind_from(statement, from);

@@ -11,10 +11,6 @@
 namespace quorvane {
 namespace {
 
-[[noreturn]] void refuse(std::string_view what) {
-  throw Error{ErrorKind::unsupported, what, " in FROM is not supported yet"};
-}
-
 /// Tells whether running it once for each reader gives the same rows, and costs no more than a scan.
 bool only_selects_and_filters(const BoundQuery& query) {
   const BoundSelect& select = *query.select;
@@ -54,8 +50,7 @@ void SelectBinder::bind_source(const sql::FromItem& item) {
     if (!is_query(*derived->stmt)) throw Error{ErrorKind::invalid_input, "Subquery must be SELECT or set operation"};
     return add_derived_table(bind_query(*derived->stmt, bind_context_), {derived->alias});
   }
-  if (auto* function = item.as<sql::TableFunction>()) refuse(function->func);
-  if (auto* file = item.as<sql::DirectFile>()) refuse(concat("The file '", file->file, "'"));
+  if (is_file(item)) return bind_file(item);
   if (auto* search = item.as<sql::TopkDistanceTable>()) return bind_topk_table(*search);
   bind_lateral_view(item);
 }

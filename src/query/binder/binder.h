@@ -129,6 +129,11 @@ class SelectBinder {
   void bind_topk_explode(const sql::SelectStatement&, ColumnsBy);
   void add_nearest_rows(NearestRows, SelectBinder& rows, const sql::Name& column, NamedSource);
 
+  // bind_files.cpp
+  void bind_file(const sql::FromItem&);
+  bool bind_file_count(const sql::SelectStatement&);
+  Slot null_without_values(Slot result, const sql::Aggregate&);
+
   // bind_joins.cpp
   void bind_join(const sql::JoinClause&);
   Conditions bind_on(const sql::SqlExpr&);
@@ -180,6 +185,7 @@ class SelectBinder {
   SourceColumns columns_;
   ColumnsBy columns_by_ = ColumnsBy::name;
   bool has_windows_ = false;
+  bool sums_need_values_ = false;  // The items SUM and AVG are NULL for a group without values.
   std::vector<Item> items_;
   std::vector<std::pair<const sql::SqlExpr*, Slot>> computed_keys_;
   std::vector<std::pair<const sql::SqlExpr*, Slot>> aggregated_values_;
@@ -198,6 +204,8 @@ bool only_counts_table(const sql::SelectStatement&);
 
 /// Returns the select item if the statement is written SELECT explode_rename(topk_distance(…), …) FROM t, else null.
 const sql::ExplodeRename* as_topk_explode(const sql::SelectStatement&);
+
+bool is_file(const sql::FromItem&);
 
 /// Returns the names and types of the output.
 ArrowSchemaPtr output_schema(const BoundSelect&, const SlotTable&);

@@ -26,6 +26,7 @@ struct SelectStatement;
 }
 
 class AggregateShape;
+class FileTable;
 struct BoundSelect;
 using SelectPtr = std::shared_ptr<const BoundSelect>;
 using Conditions = std::vector<BoundPtr>;  // All must hold. Each is tested on the rows that those before it left.
@@ -40,6 +41,13 @@ struct BoundQuery {
 struct StoredTable {
   TableRef table;
   SnapshotPtr snapshot;
+};
+
+/// A data file. Its columns are in consecutive slots.
+struct FileSource {
+  std::shared_ptr<const FileTable> table;
+  std::string_view stage;
+  std::vector<int> empty_is_null = {};  // See FileScan.
 };
 
 /// A SELECT in FROM. Its columns are the SELECT's output slots, so one that only projects and filters is in effect
@@ -115,7 +123,7 @@ struct BoundJoin {
 
 struct BoundSource {
   std::variant<StoredTable, DerivedTable, std::shared_ptr<SharedRows>, SetOperations, Recursion, Explode, Stack,
-               NearestRows>
+               NearestRows, FileSource>
       rows;
   Slots columns = {};
   Slot end = 0;            // The slots from the previous source's end up to here belong to this source.

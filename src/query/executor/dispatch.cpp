@@ -65,6 +65,8 @@ using ExecutorTable = sql::Overloaded<Executor<executors>...>;
 using Executors = ExecutorTable<
     execute_alter_table,
     execute_analyze_table,
+    execute_copy_export,
+    execute_copy_to_parquet,
     execute_create_index,
     execute_create_table,
     execute_create_table_as,
@@ -88,7 +90,9 @@ using Executors = ExecutorTable<
     execute_show_databases,
     execute_show_tables,
     execute_truncate_table,
-    execute_update
+    execute_update,
+    import_file_into_table,
+    import_parquet_into_table
 >;
 // clang-format on
 

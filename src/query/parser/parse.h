@@ -32,4 +32,7 @@ SelectStatement parse_filter(std::string_view);
 /// Reads one whole expression: a CHECK, the filter of a DELETE.
 ExprPtr parse_condition(std::string_view);
 
+/// Returns the FORMAT that COPY assumes for a path: "CSV" or "JSON" by its extension, else "PARQUET".
+std::string copy_format_of(std::string_view path);
+
 }  // namespace quorvane::sql

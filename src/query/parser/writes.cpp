@@ -1,5 +1,6 @@
 // INSERT in all its forms, UPDATE, DELETE and COPY.
 #include "query/parser/grammar.h"
+#include "query/parser/parse.h"
 
 namespace quorvane::sql {
 namespace {
@@ -97,20 +98,10 @@ SqlStatement parse_insert_overwrite(Parser& parser) {
   return insert;
 }
 
-std::string format_of_path(std::string_view path) {
-  constexpr std::pair<std::string_view, std::string_view> kFormats[] = {
-      {".csv", "CSV"}, {".tsv", "CSV"}, {".json", "JSON"}, {".jsonl", "JSON"}, {".ndjson", "JSON"}};
-  const std::string lower = ascii_lower(path);
-  for (const auto& [extension, format] : kFormats) {
-    if (lower.ends_with(extension)) return std::string(format);
-  }
-  return "PARQUET";
-}
-
 template <class Plain, class General>
 SqlStatement parse_copy_options(Parser& parser, std::string table, std::string path) {
   using enum TokenKind;
-  std::string format = format_of_path(path);
+  std::string format = copy_format_of(path);
   Options options;
   if (parser.accept(LParen)) {
     do {
@@ -128,6 +119,16 @@ SqlStatement parse_copy_options(Parser& parser, std::string table, std::string p
 }
 
 }  // namespace
+
+std::string copy_format_of(std::string_view path) {
+  constexpr std::pair<std::string_view, std::string_view> kFormats[] = {
+      {".csv", "CSV"}, {".tsv", "CSV"}, {".json", "JSON"}, {".jsonl", "JSON"}, {".ndjson", "JSON"}};
+  const std::string lower = ascii_lower(path);
+  for (const auto& [extension, format] : kFormats) {
+    if (lower.ends_with(extension)) return std::string(format);
+  }
+  return "PARQUET";
+}
 
 SqlStatement parse_insert(Parser& parser) {
   if (parser.accept_word("OVERWRITE")) return parse_insert_overwrite(parser);

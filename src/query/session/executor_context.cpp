@@ -38,6 +38,7 @@ ExecutorContext::~ExecutorContext() = default;
 void ExecutorContext::begin_statement() {
   now = std::chrono::time_point_cast<Instant::duration>(std::chrono::system_clock::now());
   forget_snapshots();
+  files.close_all();
 }
 
 SnapshotPtr ExecutorContext::snapshot(const TableRef& table) {

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "base/call_context.h"
+#include "files/open_files.h"
 #include "query/session/session.h"
 
 namespace quorvane {
@@ -49,8 +50,9 @@ class ExecutorContext : public CallContext {
   std::vector<const sql::Cte*> with;
   /// Rows that a query can read under these names as if they were tables. They hide stored tables and views.
   std::vector<std::pair<std::string_view, BatchPtr>> virtual_tables;
+  OpenFiles files;
 
-  /// Reads the clock again and releases the previous statement's snapshots.
+  /// Reads the clock again and releases the previous statement's snapshots and files.
   void begin_statement();
 
   /// Returns the same snapshot whenever the statement asks for the table, or null if there is no such table.

@@ -53,14 +53,19 @@ BatchPtr run(ExecutorContext& context, FunctionRef<void(SelectBinder&)> bind) {
     bind(binder);
     return binder.finish();
   };
-  return PreparedSelect(context, bind_select).run();
+  BatchPtr rows;
+  context.files.run_with_verified_types(context, [&] { rows = PreparedSelect(context, bind_select).run(); });
+  return rows;
 }
 
 }  // namespace
 
 BatchPtr run_query(const sql::SqlStatement& statement, ExecutorContext& context, ColumnsBy columns_by) {
   try {
-    return prepare_select(statement, context, columns_by).run();
+    BatchPtr rows;
+    context.files.run_with_verified_types(context,
+                                          [&] { rows = prepare_select(statement, context, columns_by).run(); });
+    return rows;
   } catch (const Error&) {
     context.record_execution_stage(kGenericStage);
     throw;
@@ -69,10 +74,12 @@ BatchPtr run_query(const sql::SqlStatement& statement, ExecutorContext& context,
 
 void stream_query(const sql::SqlStatement& statement, ExecutorContext& context,
                   FunctionRef<void(const ArrowSchemaPtr&)> begin, Emit write) {
+  context.files.require_exact_types();  // Rows that were sent cannot be taken back for a second attempt.
   prepare_select(statement, context, ColumnsBy::name).stream(begin, write);
 }
 
 ArrowSchemaPtr describe_query(const sql::SqlStatement& statement, ExecutorContext& context) {
+  context.files.require_exact_types();
   return prepare_select(statement, context, ColumnsBy::name).schema();
 }
 

@@ -19,7 +19,8 @@ BatchPtr run_query(const sql::SqlStatement&, ExecutorContext&, ColumnsBy = Colum
 void stream_query(const sql::SqlStatement&, ExecutorContext&, FunctionRef<void(const ArrowSchemaPtr&)> begin,
                   FunctionRef<bool(const BatchPtr&)> write);
 
-/// Returns the names and types that `run_query` would give. It reads no row.
+/// Returns the names and types that `run_query` would give. It reads no row of a table, but examines text files for
+/// their types.
 ArrowSchemaPtr describe_query(const sql::SqlStatement&, ExecutorContext&);
 
 /// Runs a SELECT without FROM, such as `parse_filter` gives, as if FROM named this very table.

@@ -4,6 +4,7 @@
 #include <arrow/record_batch.h>
 
 #include <algorithm>
+#include <numeric>
 
 #include "base/assert.h"
 #include "base/numbers.h"
@@ -87,6 +88,14 @@ Relation::Relation(RunState& run, Slots slots, SnapshotPtr snapshot)
   for (int& column : std::get<TableScan>(rows_).columns) column = column_of_slot(column, slots_.front());
 }
 
+Relation::Relation(RunState& run, Slots slots, const FileSource& file)
+    : run_(&run),
+      slots_(std::move(slots)),
+      rows_(FileRead{file.table, {.columns = slots_, .empty_is_null = file.empty_is_null}}) {
+  std::vector<int>& columns = std::get<FileRead>(rows_).scan.columns;
+  std::iota(columns.begin(), columns.end(), 0);
+}
+
 Relation::Relation(RunState& run, Slots slots, std::vector<ArrayPtr> arrays, int64_t rows)
     : run_(&run), slots_(std::move(slots)), rows_(Columns{std::move(arrays), rows}) {}
 
@@ -125,6 +134,11 @@ void Relation::keep(Slots kept) {
   std::vector<int> from = positions(kept);
   if (auto* scan = std::get_if<TableScan>(&rows_)) {
     scan->columns = items_at(scan->columns, from);
+    slots_ = std::move(kept);
+    return;
+  }
+  if (auto* file = std::get_if<FileRead>(&rows_)) {
+    file->scan.columns = items_at(file->scan.columns, from);
     slots_ = std::move(kept);
     return;
   }
@@ -170,6 +184,15 @@ void Relation::append_in_blocks(const Computation& computation) {
   slots_.insert(slots_.end(), computation.slots.begin(), computation.slots.end());
 }
 
+/// A file may skip rows by the condition, but doesn't test it.
+void Relation::add_hint(FileRead& file, const BoundExpr& condition) const {
+  std::optional<Filter> filter = condition.as_filter();
+  auto column_of = [&](Slot slot) {
+    return has(slot) ? std::optional(file.scan.columns[position(slot)]) : std::nullopt;
+  };
+  if (filter && name_columns(*filter, column_of)) file.scan.hint.parts.push_back(std::move(*filter));
+}
+
 std::optional<Filter> Relation::as_filter(const BoundPtr& condition) const {
   auto* scan = std::get_if<TableScan>(&rows_);
   if (!scan) return std::nullopt;
@@ -181,6 +204,7 @@ std::optional<Filter> Relation::as_filter(const BoundPtr& condition) const {
 }
 
 bool Relation::push_down(const BoundPtr& condition) {
+  if (auto* file = std::get_if<FileRead>(&rows_)) add_hint(*file, *condition);
   std::optional<Filter> filter = as_filter(condition);
   if (!filter) return false;
   TableScan* scan = table_scan();
@@ -274,6 +298,12 @@ Stream Relation::take_stream() {
   if (depth_ > kDeepestStream) columns();
   if (auto* scan = std::get_if<TableScan>(&rows_))
     return scan_table(scan->snapshot, scan->start(run_->context), scan->columns, run_->batches);
+  if (auto* file = std::get_if<FileRead>(&rows_)) {
+    // The table is captured because the reader only borrows it.
+    auto produce = [table = file->table, read = file->table->scan(file->scan, run_->context)](
+                       size_t morsel, Emit emit) { read(morsel, emit); };
+    return {schema(slots_), file->table->morsels(), std::move(produce)};
+  }
   if (auto* held = std::get_if<Columns>(&rows_))
     return stream_of(make_batch(schema(slots_), held->rows, std::move(held->arrays)));
   return std::move(std::get<Stream>(rows_));

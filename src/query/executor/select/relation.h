@@ -3,6 +3,7 @@
 // The rows stay in the laziest form that the steps so far allow, and each step does what is cheapest for that form:
 //
 //   a scan     nothing has been read: conditions join its filter, a limit or a top k go to the table
+//   a file     nothing has been read: the columns that are kept are all that will be parsed
 //   a stream   operators are chained, and run morsel by morsel when a consumer pulls the rows
 //   columns    the rows are materialized
 #pragma once
@@ -11,6 +12,7 @@
 #include <variant>
 #include <vector>
 
+#include "files/input/file_table.h"
 #include "query/binder/bound_select.h"
 #include "query/expressions/scope.h"
 #include "query/operators/scan_table.h"
@@ -68,6 +70,7 @@ class Relation {
  public:
   /// Takes a slot for `_id` and one for each column of the table.
   Relation(RunState&, Slots, SnapshotPtr);
+  Relation(RunState&, Slots, const FileSource&);
   Relation(RunState&, Slots, std::vector<ArrayPtr>, int64_t rows);
   /// Takes a stream that pulls from these inputs; a stream over materialized rows has none.
   Relation(RunState&, Slots, Stream, std::initializer_list<const Relation*> inputs = {});
@@ -125,12 +128,18 @@ class Relation {
   BatchPtr batch(ArrowSchemaPtr = nullptr);
 
  private:
+  struct FileRead {
+    std::shared_ptr<const FileTable> table;
+    FileScan scan;  // It has the file's column for each slot.
+  };
+
   struct Columns {
     std::vector<ArrayPtr> arrays;
     int64_t rows;
   };
 
   ArrowSchemaPtr schema(const Slots&) const;
+  void add_hint(FileRead&, const BoundExpr& condition) const;
   Columns& columns();
   std::vector<SortKey> by_table_column(std::vector<SortKey>) const;
   void hold_table_rows(std::span<const Selection>);
@@ -141,7 +150,7 @@ class Relation {
 
   RunState* run_;
   Slots slots_;
-  std::variant<TableScan, Stream, Columns> rows_;
+  std::variant<TableScan, FileRead, Stream, Columns> rows_;
   bool is_pairs_ = false;
   int depth_ = 0;  // The number of operators in the stream, whose calls nest.
 };

@@ -81,6 +81,10 @@ Relation Execution::open_source(const BoundSource& source, const Slots& later) {
   auto wanted = [&] { return required_slots(source.columns, slot_union(later, slots_read(source.before))); };
   Relation rows = [&] {
     if (auto* table = std::get_if<StoredTable>(&source.rows)) return Relation(run_, source.columns, table->snapshot);
+    if (auto* file = std::get_if<FileSource>(&source.rows)) {
+      context_.record_execution_stage(file->stage);
+      return Relation(run_, source.columns, *file);
+    }
     if (auto* derived = std::get_if<DerivedTable>(&source.rows)) return open(*derived->select, wanted());
     if (auto* search = std::get_if<NearestRows>(&source.rows)) return open_nearest_rows(*search, wanted());
     if (auto* sets = std::get_if<SetOperations>(&source.rows)) return combine(*sets, source.columns, wanted());

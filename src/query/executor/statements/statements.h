@@ -19,6 +19,13 @@ ExecutionResult execute_update(const sql::Update&, ExecutorContext&);
 ExecutionResult execute_delete(const sql::Delete&, ExecutorContext&);
 ExecutionResult execute_truncate_table(const sql::TruncateTable&, ExecutorContext&);
 
+// COPY, which counts the rows that it reads or writes
+
+ExecutionResult import_file_into_table(const sql::CopyImport&, ExecutorContext&);
+ExecutionResult import_parquet_into_table(const sql::CopyFromParquet&, ExecutorContext&);
+ExecutionResult execute_copy_export(const sql::CopyExport&, ExecutorContext&);
+ExecutionResult execute_copy_to_parquet(const sql::CopyToParquet&, ExecutorContext&);
+
 // Tables, indexes and views
 
 ExecutionResult execute_create_table(const sql::CreateTable&, ExecutorContext&);

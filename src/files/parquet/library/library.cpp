@@ -1,0 +1,247 @@
+// The one source of libquorvane_parquet.so. It must use nothing of the engine but inline code.
+
+#include <arrow/array.h>
+#include <arrow/record_batch.h>
+#include <arrow/util/thread_pool.h>
+#include <parquet/arrow/reader.h>
+#include <parquet/arrow/schema.h>
+#include <parquet/arrow/writer.h>
+#include <parquet/file_reader.h>
+#include <parquet/metadata.h>
+#include <parquet/statistics.h>
+
+#include <algorithm>
+
+#include "files/parquet/parquet_library.h"
+
+namespace quorvane {
+namespace {
+
+/// Turns the exceptions of Apache Parquet into a status.
+template <class F>
+auto catching(F&& call) -> decltype(call()) {
+  try {
+    return call();
+  } catch (const std::exception& error) {
+    return arrow::Status::IOError(error.what());
+  }
+}
+
+/// Reads a column chunk page by page, so that neither memory nor a LIMIT depends on the size of a row group.
+parquet::ReaderProperties reader_properties() {
+  parquet::ReaderProperties properties;
+  properties.enable_buffered_stream();
+  properties.set_buffer_size(32 << 10);
+  properties.set_page_checksum_verification(true);
+  return properties;
+}
+
+parquet::ArrowReaderProperties arrow_reader_properties() {
+  parquet::ArrowReaderProperties properties;
+  properties.set_use_threads(false);
+  properties.set_pre_buffer(false);
+  properties.set_arrow_extensions_enabled(false);
+  properties.set_coerce_int96_timestamp_unit(arrow::TimeUnit::MICRO);
+  return properties;
+}
+
+/// Tells whether keeping the chunk's dictionary pays: every batch gets a copy of it.
+bool has_small_dictionary(const parquet::ColumnChunkMetaData& chunk) {
+  constexpr int64_t kSmallDictionaryBytes = 64 << 10;
+  auto bypasses_dictionary = [](const parquet::PageEncodingStats& pages) {
+    return pages.encoding != parquet::Encoding::RLE_DICTIONARY &&
+           pages.encoding != parquet::Encoding::PLAIN_DICTIONARY &&
+           pages.page_type != parquet::PageType::DICTIONARY_PAGE;
+  };
+  return chunk.has_dictionary_page() && chunk.dictionary_page_offset() > 0 && chunk.data_page_offset() > 0 &&
+         chunk.data_page_offset() - chunk.dictionary_page_offset() <= kSmallDictionaryBytes &&
+         std::ranges::none_of(chunk.encoding_stats(), bypasses_dictionary);
+}
+
+class Column final : public ParquetColumn {
+ public:
+  Column(std::shared_ptr<parquet::arrow::FileReader> file, std::unique_ptr<arrow::RecordBatchReader> batches)
+      : file_(std::move(file)), batches_(std::move(batches)) {}
+
+  arrow::Result<ArrayPtr> next() override {
+    return catching([&]() -> arrow::Result<ArrayPtr> {
+      ARROW_ASSIGN_OR_RAISE(const BatchPtr batch, batches_->Next());
+      if (!batch) return nullptr;
+      const ArrayPtr& values = batch->columns().front();
+      // The decoder builds the offsets of plain text itself, and the caller has a faster check for UTF-8.
+      ARROW_RETURN_NOT_OK(arrow::is_string(values->type_id()) ? values->Validate() : values->ValidateFull());
+      return values;
+    });
+  }
+
+ private:
+  std::shared_ptr<parquet::arrow::FileReader> file_;
+  std::unique_ptr<arrow::RecordBatchReader> batches_;
+};
+
+class InputParquetFile final : public ParquetFile {
+ public:
+  explicit InputParquetFile(std::shared_ptr<arrow::io::RandomAccessFile> source) : source_(std::move(source)) {}
+
+  arrow::Status read_footer() {
+    ARROW_ASSIGN_OR_RAISE(const auto reader, open_reader(arrow_reader_properties()));
+    metadata_ = reader->parquet_reader()->metadata();
+    ARROW_RETURN_NOT_OK(reader->GetSchema(&schema_));
+    for (const parquet::arrow::SchemaField& field : reader->manifest().schema_fields)
+      add_leaves(field, leaves_.emplace_back());
+    for (int group = 0; group < metadata_->num_row_groups(); ++group)
+      group_rows_.push_back(metadata_->RowGroup(group)->num_rows());
+    return arrow::Status::OK();
+  }
+
+  ArrowSchemaPtr schema() const override { return schema_; }
+  const std::vector<int64_t>& group_rows() const override { return group_rows_; }
+
+  std::vector<int> select_paths(const std::vector<std::string>& paths) override {
+    auto is_unwanted = [&](int leaf) {
+      const std::string own = metadata_->schema()->Column(leaf)->path()->ToDotString() + '.';
+      return std::ranges::none_of(paths, [&](const std::string& path) { return own.starts_with(path + '.'); });
+    };
+    std::vector<int> fields;
+    for (size_t field = 0; field < leaves_.size(); ++field) {
+      if (std::ranges::all_of(leaves_[field], is_unwanted)) continue;
+      std::erase_if(leaves_[field], is_unwanted);
+      fields.push_back(field);
+    }
+    return fields;
+  }
+
+  Bounds bounds(int group, int field) const override {
+    Bounds bounds;
+    const arrow::Status status = catching([&] {
+      const auto statistics = metadata_->RowGroup(group)->ColumnChunk(leaves_[field].at(0))->statistics();
+      if (!statistics || !statistics->HasMinMax()) return arrow::Status::OK();
+      return parquet::arrow::StatisticsAsScalars(*statistics, &bounds.min, &bounds.max);
+    });
+    return status.ok() ? bounds : Bounds{};
+  }
+
+  arrow::Result<Columns> open_columns(int group, const std::vector<int>& fields, int64_t batch_rows) const override {
+    return catching([&]() -> arrow::Result<Columns> {
+      parquet::ArrowReaderProperties properties = arrow_reader_properties();
+      properties.set_batch_size(batch_rows);
+      for (int field : fields) {
+        if (leaves_[field].empty()) return arrow::Status::Invalid("a group has no columns");
+        const int leaf = leaves_[field].front();
+        if (arrow::is_string(schema_->field(field)->type()->id()))
+          properties.set_read_dictionary(leaf, has_small_dictionary(*metadata_->RowGroup(group)->ColumnChunk(leaf)));
+      }
+      ARROW_ASSIGN_OR_RAISE(const std::shared_ptr<parquet::arrow::FileReader> reader, open_reader(properties));
+      Columns columns;
+      for (int field : fields) {
+        ARROW_ASSIGN_OR_RAISE(auto batches, reader->GetRecordBatchReader({group}, leaves_[field]));
+        columns.push_back(std::make_unique<Column>(reader, std::move(batches)));
+      }
+      return columns;
+    });
+  }
+
+ private:
+  static void add_leaves(const parquet::arrow::SchemaField& field, std::vector<int>& leaves) {
+    if (field.is_leaf()) leaves.push_back(field.column_index);
+    for (const parquet::arrow::SchemaField& child : field.children) add_leaves(child, leaves);
+  }
+
+  arrow::Result<std::unique_ptr<parquet::arrow::FileReader>> open_reader(
+      const parquet::ArrowReaderProperties& properties) const {
+    return parquet::arrow::FileReader::Make(arrow::default_memory_pool(),
+                                            parquet::ParquetFileReader::Open(source_, reader_properties(), metadata_),
+                                            properties);
+  }
+
+  std::shared_ptr<arrow::io::RandomAccessFile> source_;
+  std::shared_ptr<parquet::FileMetaData> metadata_;
+  ArrowSchemaPtr schema_;
+  std::vector<std::vector<int>> leaves_;  // For each field.
+  std::vector<int64_t> group_rows_;
+};
+
+/// Lets the writer encode its columns on the engine's pool. The writer submits one task for each column and only then
+/// waits, so the tasks are collected and run as one loop when the last arrives.
+class ColumnExecutor final : public arrow::internal::Executor {
+ public:
+  ColumnExecutor(size_t columns, ParquetLibrary::ParallelFor loop) : columns_(columns), loop_(std::move(loop)) {}
+
+  int GetCapacity() override { return static_cast<int>(columns_); }
+
+ private:
+  arrow::Status SpawnReal(arrow::internal::TaskHints, arrow::internal::FnOnce<void()> task, arrow::StopToken,
+                          StopCallback&&) override {
+    tasks_.push_back(std::move(task));
+    if (tasks_.size() < columns_) return arrow::Status::OK();
+    auto tasks = std::exchange(tasks_, {});
+    return catching([&] {
+      loop_(tasks.size(), [&](size_t i) { std::move(tasks[i])(); });
+      return arrow::Status::OK();
+    });
+  }
+
+  const size_t columns_;
+  const ParquetLibrary::ParallelFor loop_;
+  std::vector<arrow::internal::FnOnce<void()>> tasks_;
+};
+
+class Writer final : public ParquetWriter {
+ public:
+  Writer(size_t columns, ParquetLibrary::ParallelFor loop) : executor_(columns, std::move(loop)) {}
+
+  arrow::Status open(std::shared_ptr<arrow::io::OutputStream> sink, const arrow::Schema& schema) {
+    // A small limit makes the writer give up early on a dictionary for values that hardly repeat.
+    const auto properties = parquet::WriterProperties::Builder()
+                                .compression(parquet::Compression::SNAPPY)
+                                ->dictionary_pagesize_limit(128 << 10)
+                                ->build();
+    const auto arrow_properties = parquet::ArrowWriterProperties::Builder()
+                                      .store_schema()
+                                      ->set_use_threads(true)
+                                      ->set_executor(&executor_)
+                                      ->build();
+    return parquet::arrow::FileWriter::Open(schema, arrow::default_memory_pool(), std::move(sink), properties,
+                                            arrow_properties)
+        .Value(&writer_);
+  }
+
+  arrow::Status write_row_group(const arrow::RecordBatch& rows) override {
+    return catching([&] {
+      ARROW_RETURN_NOT_OK(writer_->NewBufferedRowGroup());
+      return writer_->WriteRecordBatch(rows);
+    });
+  }
+
+  arrow::Status close() override {
+    return catching([&] { return writer_->Close(); });
+  }
+
+ private:
+  ColumnExecutor executor_;
+  std::unique_ptr<parquet::arrow::FileWriter> writer_;
+};
+
+class Library final : public ParquetLibrary {
+ public:
+  arrow::Result<std::unique_ptr<ParquetFile>> open(std::shared_ptr<arrow::io::RandomAccessFile> source) const override {
+    auto file = std::make_unique<InputParquetFile>(std::move(source));
+    ARROW_RETURN_NOT_OK(catching([&] { return file->read_footer(); }));
+    return file;
+  }
+
+  arrow::Result<std::unique_ptr<ParquetWriter>> create(std::shared_ptr<arrow::io::OutputStream> sink,
+                                                       const arrow::Schema& schema, ParallelFor loop) const override {
+    auto writer = std::make_unique<Writer>(schema.num_fields(), std::move(loop));
+    ARROW_RETURN_NOT_OK(catching([&] { return writer->open(std::move(sink), schema); }));
+    return writer;
+  }
+};
+
+}  // namespace
+}  // namespace quorvane
+
+const quorvane::ParquetLibrary* quorvane_parquet_library() {
+  static const quorvane::Library library;
+  return &library;
+}

@@ -1,0 +1,79 @@
+"""A damaged file gives rows or an error, never a crash or a hang."""
+
+import contextlib
+import itertools
+import os
+import random
+import threading
+import time
+from pathlib import Path
+
+import pytest
+import vrel_probe as p
+
+pytestmark = pytest.mark.sanitize
+
+TABLE = "CREATE TABLE {} (n INT, x DOUBLE, s TEXT, d DATE, b BLOB, v FLOAT32_VECTOR)"
+ROWS = ", ".join(f"({i}, {i / 8}, 'a \"{i % 3}\",\né', '2024-01-02', NULL, '[1, {i}]')" for i in range(20))
+
+
+@pytest.mark.parametrize("kind, function", [("csv", "read_csv"), ("json", "read_json"), ("parquet", "read_parquet")])
+def test_cut_and_garbled_files(tiny_morsels, kind, function):
+    tiny_morsels.sql(f"{TABLE.format('t')}; {TABLE.format('u')}; INSERT INTO t VALUES {ROWS}; COPY t TO 'f.{kind}'")
+    whole, rng, failures = Path(f"f.{kind}").read_bytes(), random.Random(0), 0
+    for number in range(250):
+        data = bytearray(whole[: rng.randrange(len(whole))] if number % 8 == 0 else whole)
+        for _ in range(rng.randrange(1, 4) if data else 0):
+            data[rng.randrange(len(data))] = rng.choice([rng.randrange(256), *b'"\\\n,[{\0\x7f'])
+        Path(name := f"{number}.{kind}").write_bytes(data)
+        for text in [
+            f"SELECT * FROM '{name}'",
+            f"SELECT COUNT(*) FROM {function}('{name}') WHERE x > 1",
+            f"BEGIN; COPY u FROM '{name}'; ROLLBACK",
+        ]:
+            try:
+                result = tiny_morsels.sql(text)
+            except RuntimeError:
+                failures += 1
+            else:
+                isinstance(result, int) or result.validate(full=True)
+    assert failures > 100
+
+
+@pytest.mark.parametrize("kind, line", [("csv", "1,2\n"), ("json", '{"a": 1}\n')])
+def test_a_file_that_shrinks_is_an_error(tiny_morsels, kind, line):
+    name = Path(f"f.{kind}")
+    name.write_text(line * 500_000)
+
+    def cut_once_open():
+        def is_open():
+            with contextlib.suppress(OSError):
+                return any(link.resolve() == name.resolve() for link in Path("/proc/self/fd").iterdir())
+
+        while not is_open():
+            time.sleep(0.001)
+        time.sleep(0.005)
+        os.truncate(name, 100)
+
+    cutter = threading.Thread(target=cut_once_open, daemon=True)
+    cutter.start()
+    with pytest.raises(RuntimeError, match="became shorter while it was read"):
+        tiny_morsels.sql(f"SELECT * FROM '{name}'")
+    cutter.join()
+
+
+@pytest.mark.parametrize("kind", ["csv", "json", "parquet"])
+def test_every_step_can_be_cancelled(tiny_morsels, kind):
+    tiny_morsels.sql(f"{TABLE.format('t')}; INSERT INTO t VALUES {ROWS}")
+    for text in [f"COPY t TO 'f.{kind}'", f"SELECT * FROM 'f.{kind}'", f"COPY t FROM 'f.{kind}'"]:
+        for skip in itertools.count():
+            p.arm_fault(skip, site="cancel_check")
+            try:
+                tiny_morsels.sql(text)
+                break
+            except RuntimeError as error:
+                assert str(error) == "query cancelled"
+            finally:
+                p.disarm_fault()
+        assert skip > 1
+    assert tiny_morsels.sql("SELECT COUNT(*) FROM t")[0].to_pylist() == [40]
