@@ -6,6 +6,8 @@
 #include <algorithm>
 
 #include "base/fork.h"
+#include "base/numbers.h"
+#include "base/parallel.h"
 #include "server/postgres/catalog_tables.h"
 #include "server/postgres/parameters.h"
 #include "server/postgres/rows.h"
@@ -35,16 +37,32 @@ class RowSink final : public BatchSink {
 
   bool write(const BatchPtr& batch) override {
     const RowEncoder encoder(*batch, formats_);
-    for (int64_t row = 0; row < batch->num_rows(); ++row) {
-      encoder.append_row(row, channel_.output());
-      if (options_.holds_back || !channel_.is_output_full()) continue;
-      const EnginePause waiting_for_client;
-      if (!channel_.flush()) return false;
+    const int64_t rows = batch->num_rows();
+    for (int64_t first = 0; first < rows; first += kRoundRows) {
+      // One thread writes numbers as text more slowly than a client reads them.
+      auto encode = [&](size_t task) {
+        const int64_t start = first + task * kTaskRows;
+        return encoder.encode(start, std::min(start + kTaskRows, rows));
+      };
+      const size_t tasks = divide_up(std::min(kRoundRows, rows - first), kTaskRows);
+      for (const std::string& encoded : map_ordered(context_, tasks, encode))
+        if (!send(encoded)) return false;
     }
     return true;
   }
 
  private:
+  static constexpr int64_t kTaskRows = 2048;
+  static constexpr int64_t kRoundRows = 8 * kTaskRows;
+
+  bool send(std::string_view encoded) {
+    channel_.output() += encoded;
+    if (options_.holds_back || !channel_.is_output_full()) return true;
+    const EnginePause waiting_for_client;
+    return channel_.flush();
+  }
+
+  CallContext context_;
   Channel& channel_;
   const Formats formats_;
   const Options options_;

@@ -169,27 +169,30 @@ RowEncoder::RowEncoder(const arrow::RecordBatch& batch, const Formats& formats) 
 
 RowEncoder::~RowEncoder() = default;
 
+std::string RowEncoder::encode(int64_t first, int64_t end) const {
+  constexpr size_t kTypicalCellBytes = 16;
+  std::string output;
+  output.reserve((end - first) * (columns_.size() + 1) * kTypicalCellBytes);
+  for (int64_t row = first; row < end; ++row) append_row(row, output);
+  return output;
+}
+
 void RowEncoder::append_row(int64_t row, std::string& output) const {
   constexpr int32_t kNull = -1;
   const size_t start = output.size();
-  try {
-    output += static_cast<char>(Backend::data_row);
-    append_big_endian<int32_t>(output, 0);
-    append_big_endian<uint16_t>(output, columns_.size());
-    for (const auto& [values, has_nulls, encode] : columns_) {
-      append_big_endian<int32_t>(output, kNull);
-      if (has_nulls && values->IsNull(row)) continue;
-      const size_t cell_start = output.size();
-      encode(*values, row, output);
-      store_big_endian<int32_t>(&output[cell_start - sizeof(int32_t)], output.size() - cell_start);
-    }
-    const size_t length = output.size() - start - 1;
-    if (length > INT32_MAX) throw Error{ErrorKind::unsupported, "A row of 2 GiB cannot be sent: select less of it"};
-    store_big_endian<int32_t>(&output[start + 1], length);
-  } catch (...) {
-    output.resize(start);
-    throw;
+  output += static_cast<char>(Backend::data_row);
+  append_big_endian<int32_t>(output, 0);
+  append_big_endian<uint16_t>(output, columns_.size());
+  for (const auto& [values, has_nulls, encode] : columns_) {
+    append_big_endian<int32_t>(output, kNull);
+    if (has_nulls && values->IsNull(row)) continue;
+    const size_t cell_start = output.size();
+    encode(*values, row, output);
+    store_big_endian<int32_t>(&output[cell_start - sizeof(int32_t)], output.size() - cell_start);
   }
+  const size_t length = output.size() - start - 1;
+  if (length > INT32_MAX) throw Error{ErrorKind::unsupported, "A row of 2 GiB cannot be sent: select less of it"};
+  store_big_endian<int32_t>(&output[start + 1], length);
 }
 
 }  // namespace quorvane::postgres

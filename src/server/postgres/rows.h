@@ -23,11 +23,13 @@ class RowEncoder {
   RowEncoder(const arrow::RecordBatch&, const Formats&);
   ~RowEncoder();
 
-  /// Appends one DataRow. After an error the output is as it was.
-  void append_row(int64_t row, std::string& output) const;
+  /// Returns a DataRow for each of the rows from `first` to before `end`. Several threads may call it at once.
+  std::string encode(int64_t first, int64_t end) const;
 
  private:
   struct EncodedColumn;
+
+  void append_row(int64_t row, std::string& output) const;
 
   std::vector<EncodedColumn> columns_;
 };
