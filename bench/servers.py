@@ -84,7 +84,8 @@ def measure_postgresql(bench):
         ("pgbench: connect, one query, disconnect", BY_ID, "-t 500 -C", 5),
     ]
     all_rows = "libpq: 1 million rows of 4 columns"
-    if not any(bench.wants(case) for case in [all_rows, *(case[0] for case in cases)]):
+    by_own_id = "pgbench: one row by our _id, each text new"
+    if not any(bench.wants(case) for case in [all_rows, by_own_id, *(case[0] for case in cases)]):
         return
     with serving.quorvane("pg", bench.directory) as ours, serving.postgresql() as theirs:
         load_postgresql(theirs)
@@ -98,6 +99,12 @@ def measure_postgresql(bench):
         for case, script, options, target in cases:
             compare(case, functools.partial(pgbench, script=script, options=options), target)
         compare(all_rows, fetch_all, 2)
+        bench.compare(
+            by_own_id,
+            lambda: pgbench(ours, BY_ID.replace("WHERE id", "WHERE _id"), "-t 20000"),
+            {"postgres": lambda: pgbench(theirs, BY_ID, "-t 20000")},
+            rounds=3,
+        )
 
 
 def serve_from_memory(port):

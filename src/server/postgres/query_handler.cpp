@@ -8,7 +8,9 @@
 #include "base/at_exit.h"
 #include "base/error.h"
 #include "base/fork.h"
+#include "query/executor/preparse_paths.h"
 #include "query/parser/parse.h"
+#include "query/session/statement_cache.h"
 #include "server/postgres/catalog.h"
 #include "server/server_options.h"
 #include "storage/side_files/table_paths.h"
@@ -55,6 +57,18 @@ std::vector<sql::SqlStatement> parse(const ScannedStatement& statement, std::spa
   std::vector<sql::SqlStatement> statements = sql::parse_sql_statements(statement.text, parameters);
   QV_ASSERT(!statements.empty());
   return statements;
+}
+
+/// Answers a read by `_id` or with a LIMIT from its signature, without parsing it. Other reads may be large, and
+/// stream.
+std::optional<ExecutionResult> try_short_read(const ScannedStatement& statement,
+                                              std::span<const sql::Parameter> parameters, ExecutorContext& context) {
+  auto bounds_rows = [](const Lexeme& lexeme) { return lexeme.is(kIdColumnName) || lexeme.is("LIMIT"); };
+  if (!parameters.empty() || std::ranges::none_of(statement.lexemes, bounds_rows)) return std::nullopt;
+  const SqlText text(statement.text);
+  const QuerySignature& signature = text.signature();
+  const bool is_short = signature.is_plain_read() && (!signature.ids.empty() || signature.limit != kNoLimit);
+  return is_short ? try_preparse_paths(signature, context) : std::nullopt;
 }
 
 /// Tells whether a placeholder stands in a select list, where its value may become the name of a column.
@@ -118,6 +132,8 @@ uint64_t PgQueryHandler::run(const ScannedStatement& scanned, std::span<const sq
     if (sink) result.batch = empty_result_batch();
   } else if (BatchPtr emulated = emulated_answer(scanned, parameters, context_)) {
     result.batch = std::move(emulated);
+  } else if (std::optional<ExecutionResult> read = try_short_read(scanned, parameters, context_)) {
+    result = *std::move(read);
   } else {
     const std::vector<sql::SqlStatement> statements = parse(scanned, parameters);
     for (const sql::SqlStatement& statement : statements) {

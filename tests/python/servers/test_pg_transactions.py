@@ -87,6 +87,13 @@ def test_a_block_sees_the_newest_state_until_it_changes_rows(pg, shop):
     assert count(pg) == 4
 
 
+def test_short_reads_see_the_transaction(pg):
+    pg.execute("BEGIN; UPDATE t SET n = 9 WHERE n = 1")
+    for text in ["SELECT n FROM t WHERE _id = 1", "SELECT n FROM t LIMIT 1"]:
+        assert pg.execute(text).fetchall() == [(9,)]
+    pg.execute("ROLLBACK")
+
+
 def test_a_failed_statement_undoes_only_itself(pg):
     with pg.transaction():
         pg.execute("DELETE FROM t WHERE n = 1")
