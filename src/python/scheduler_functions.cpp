@@ -23,8 +23,8 @@ Outcome to_outcome(const JobOutcome& error) { return {!error, error.value_or("")
 std::shared_ptr<const JobPaths> job_paths(const Path& table_path, const std::optional<Path>& root_dir,
                                           const std::optional<Path>& temp_dir) {
   const Path directory = folder_of_table(table_path);
-  const Path parent = is_in_memory_path(directory) ? folder_of_table(directory) : directory / "..";
-  return std::make_shared<JobPaths>(directory, table_path.stem(), root_dir.value_or(parent), temp_dir);
+  return std::make_shared<JobPaths>(directory, table_path.stem(), root_dir.value_or(folder_of_table(directory)),
+                                    temp_dir);
 }
 
 std::optional<JobTicket> try_submit(std::string sql, std::shared_ptr<const JobPaths> paths) {

@@ -74,11 +74,10 @@ class CatalogQuery {
   enum class Clause { select_list, from, other };
 
   void translate_next() {
-    const bool is_table_position = clauses_.back() == Clause::from && is_any_of(previous_, {"FROM", "JOIN", ",", "("});
     if (peek().is("pg_catalog") && peek(1).is(".")) {
       has_catalog_prefix_ = true;
       at_ += 2;
-    } else if (!(is_table_position ? translate_table() : translate_function())) {
+    } else if (!(is_at_table() ? translate_table() : translate_function())) {
       track_clause();
       emit(1, peek().text);
     }
@@ -87,9 +86,8 @@ class CatalogQuery {
   void track_clause() {
     const Lexeme& lexeme = peek();
     if (lexeme.is("(")) {
-      // Parentheses right after FROM or JOIN hold joins or a subquery; all others hold expressions.
-      const bool holds_tables = clauses_.back() == Clause::from && is_any_of(previous_, {"FROM", "JOIN", ",", "("});
-      clauses_.push_back(holds_tables ? Clause::from : Clause::other);
+      // Parentheses in the place of a table hold joins or a subquery; all others hold expressions.
+      clauses_.push_back(is_at_table() ? Clause::from : Clause::other);
     } else if (lexeme.is(")") && !is_outermost()) {
       clauses_.pop_back();
     } else if (lexeme.is("SELECT")) {
@@ -113,8 +111,7 @@ class CatalogQuery {
     if (!table) return false;
     if (!std::ranges::count(tables_, table)) tables_.push_back(table);
     if (!outermost_table_ && is_outermost()) outermost_table_ = table;
-    const size_t length = has_schema ? 3 : 1;
-    emit(length + peek(length).is("AS"), concat('"', name, '"'));  // Our SQL has no AS before the alias of a table.
+    emit(has_schema ? 3 : 1, concat('"', name, '"'));
     return true;
   }
 
@@ -141,6 +138,9 @@ class CatalogQuery {
   }
 
   const Lexeme& peek(size_t ahead = 0) const { return statement_[at_ + ahead]; }
+  bool is_at_table() const {
+    return clauses_.back() == Clause::from && is_any_of(previous_, {"FROM", "JOIN", ",", "("});
+  }
   bool is_outermost() const { return clauses_.size() == 1; }
 
   const CatalogTable* main_table() const {
