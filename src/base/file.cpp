@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <system_error>
 #include <thread>
@@ -15,6 +16,7 @@
 
 #include "base/error.h"
 #include "base/fault.h"
+#include "base/file_observer.h"
 
 namespace quorvane {
 namespace {
@@ -43,6 +45,18 @@ void maybe_inject_fault(std::string_view verb, const Path& path) {
   inject(next_fault(FaultSite::file_change), verb, path);
 }
 
+std::atomic<FileObserver> observer = nullptr;
+
+using Event = FileEvent::Kind;
+
+void notify(Event kind, const Path& path, std::string_view new_path = {}) {
+  if (FileObserver observe = observer) observe({.kind = kind, .path = path, .bytes = new_path});
+}
+
+void notify(Event kind, const File& file, uint64_t offset = 0, std::string_view bytes = {}) {
+  if (FileObserver observe = observer) observe({kind, file.path(), file.stamp().inode, offset, bytes});
+}
+
 /// Repeats a system call that a signal has interrupted.
 template <class Call>
 auto retrying(Call call) {
@@ -68,15 +82,22 @@ FileStamp stamp_of(const struct stat& status) {
 
 }  // namespace
 
-File::File(const Path& path, Mode mode) : File(path, open_descriptor(path, mode)) {
+void observe_files(FileObserver next) { observer = next; }
+
+File::File(const Path& path, Mode mode) : File(path, -1) {
+  const bool is_new = observer && !file_stamp(path);
+  descriptor_ = open_descriptor(path, mode);
   if (descriptor_ < 0) fail("open", path);
+  notify(is_new ? Event::create : Event::open, *this);
 }
 
 std::optional<File> File::open_if_exists(const Path& path, Mode mode) {
   int descriptor = open_descriptor(path, mode);
-  if (descriptor >= 0) return File(path, descriptor);
-  if (!is_missing(errno)) fail("open", path);
-  return {};
+  if (descriptor < 0 && is_missing(errno)) return {};
+  if (descriptor < 0) fail("open", path);
+  File file(path, descriptor);
+  notify(Event::open, file);
+  return file;
 }
 
 File File::unnamed() {
@@ -147,6 +168,7 @@ void File::write(uint64_t offset, std::string_view bytes) {
   while (!bytes.empty()) {
     ssize_t count = retrying([&] { return ::pwrite(descriptor_, bytes.data(), bytes.size(), offset); });
     if (count < 0) fail("write", path_);
+    notify(Event::write, *this, offset, bytes.substr(0, count));
     bytes.remove_prefix(count);
     offset += count;
   }
@@ -170,11 +192,22 @@ void File::append(std::string_view bytes, CallContext& context) {
 void File::resize(uint64_t size) {
   maybe_inject_fault("resize", path_);
   if (retrying([&] { return ::ftruncate(descriptor_, size); }) != 0) fail("resize", path_);
+  notify(Event::resize, *this, size);
+}
+
+void File::allocate(uint64_t size) {
+  maybe_inject_fault("allocate", path_);
+  int code;
+  do code = ::posix_fallocate(descriptor_, 0, size);
+  while (code == EINTR);
+  if (code != 0) fail("allocate", path_, code);
+  notify(Event::resize, *this, this->size());
 }
 
 void File::sync() {
   maybe_inject_fault("sync", path_);
   if (retrying([&] { return ::fsync(descriptor_); }) != 0) fail("sync", path_);
+  notify(Event::sync, *this);
 }
 
 void File::start_sync(uint64_t offset, uint64_t length) {
@@ -207,6 +240,13 @@ Mapping& Mapping::operator=(Mapping&& other) noexcept {
   std::swap(size_, other.size_);
   return *this;
 }
+
+void Mapping::replace_file(const File& file) {
+  if (::mmap(data_, size_, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, file.descriptor_, 0) == MAP_FAILED)
+    fail("map", file.path());
+}
+
+void Mapping::evict() const { ::madvise(data_, size_, MADV_DONTNEED); }
 
 Mapping::~Mapping() {
   if (data_) ::munmap(data_, size_);
@@ -260,18 +300,23 @@ std::vector<std::string> list_directory(const Path& path) {
   return names;
 }
 
-void make_directories(const Path& path) {
-  maybe_inject_fault("create the directory", path);
+void make_directories(const Path& path, Sync sync) {
   std::error_code error;
-  std::filesystem::create_directories(path, error);
+  if (path.empty() || std::filesystem::is_directory(path, error)) return;
+  if (path.has_relative_path()) make_directories(path.parent_path(), sync);
+  maybe_inject_fault("create the directory", path);
+  if (std::filesystem::create_directory(path, error) && observer)
+    notify(Event::create_directory, File(path, File::Mode::read));
   if (error) fail("create the directory", path, error.value());
+  if (sync == Sync::yes) sync_directory_of(path);
 }
 
 bool remove_file(const Path& path) {
   maybe_inject_fault("remove", path);
-  if (::unlink(path.c_str()) == 0) return true;
-  if (!is_missing(errno)) fail("remove", path);
-  return false;
+  const bool was_there = ::unlink(path.c_str()) == 0;
+  if (!was_there && !is_missing(errno)) fail("remove", path);
+  if (was_there) notify(Event::remove, path);
+  return was_there;
 }
 
 void remove_tree(const Path& path) {
@@ -279,23 +324,31 @@ void remove_tree(const Path& path) {
   std::error_code error;
   std::filesystem::remove_all(path, error);
   if (error && !is_missing(error.value())) fail("remove", path, error.value());
+  notify(Event::remove, path);
 }
 
 void rename_file(const Path& from, const Path& to) {
   maybe_inject_fault("replace", to);
   if (::rename(from.c_str(), to.c_str()) != 0) fail("replace", to);
+  notify(Event::rename, from, to.native());
 }
 
 void rename_file_if_free(const Path& from, const Path& to) {
   maybe_inject_fault("create", to);
-  if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return;
-  // Some network file systems don't know the flag; a link refuses a taken name as well.
-  if (errno != EINVAL || ::link(from.c_str(), to.c_str()) != 0) fail("create", to);
-  ::unlink(from.c_str());
+  if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) != 0) {
+    // Some network file systems don't know the flag; a link refuses a taken name as well.
+    if (errno != EINVAL || ::link(from.c_str(), to.c_str()) != 0) fail("create", to);
+    ::unlink(from.c_str());
+  }
+  notify(Event::rename, from, to.native());
 }
 
 void sync_directory_of(const Path& file) {
   File(file.has_parent_path() ? file.parent_path() : Path("."), File::Mode::read).sync();
+}
+
+void sync_if_exists(const Path& path) {
+  if (std::optional<File> file = File::open_if_exists(path, File::Mode::read)) file->sync();
 }
 
 Path unique_temp_file_name(const Path& path) {
@@ -323,7 +376,7 @@ TemporaryFile::TemporaryFile(Path target) : target_(std::move(target)), file_(cr
 }
 
 TemporaryFile::~TemporaryFile() {
-  if (!installed_) ::unlink(file_.path().c_str());
+  if (!installed_ && ::unlink(file_.path().c_str()) == 0) notify(Event::remove, file_.path());
 }
 
 void TemporaryFile::replace_target(Sync sync) { install(sync, rename_file); }

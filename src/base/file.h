@@ -16,6 +16,9 @@ namespace quorvane {
 
 using Path = std::filesystem::path;
 
+/// The unit in which file data reaches the disk. After a power cut each page of a file may be of another age.
+inline constexpr uint64_t kDiskPageSize = 4096;
+
 /// Says whether a change must be on stable storage before the call returns.
 enum class Sync : bool { no, yes };
 
@@ -70,6 +73,9 @@ class File {
   /// Writes to a file from `open_stream`. While a pipe is full, it waits until the call is cancelled.
   void append(std::string_view bytes, CallContext&);
   void resize(uint64_t size);
+  /// Reserves disk space for the first `size` bytes, growing the file if necessary. Touching a mapped page that has no
+  /// space on a full disk would kill the process.
+  void allocate(uint64_t size);
   void sync();
   /// Starts write-back of bytes that a later `sync` will wait for. It is only a hint, and never fails.
   void start_sync(uint64_t offset, uint64_t length);
@@ -97,6 +103,11 @@ class Mapping {
   Mapping(Mapping&&) noexcept;
   Mapping& operator=(Mapping&&) noexcept;
   ~Mapping();
+
+  /// Atomically maps another file at the same address, for reading and writing.
+  void replace_file(const File&);
+  /// Takes the pages out of the resident set of this process. They are mapped again when they are touched.
+  void evict() const;
 
   std::string_view bytes() const { return {data_, size_}; }
   char* writable_bytes() const { return data_; }
@@ -131,8 +142,8 @@ std::optional<std::string> read_file(const Path&);
 /// Returns the sorted names in a directory; none where there is no such directory.
 std::vector<std::string> list_directory(const Path&);
 
-/// Creates the directory and those above it, where missing.
-void make_directories(const Path&);
+/// Creates the directory and those above it, where missing. Sync::yes syncs each new one in its parent.
+void make_directories(const Path&, Sync = Sync::yes);
 
 /// Removes a file and tells whether there was one.
 bool remove_file(const Path&);
@@ -148,6 +159,9 @@ void rename_file_if_free(const Path& from, const Path& to);
 
 /// Puts the creation, renaming or removal of `file` on stable storage.
 void sync_directory_of(const Path& file);
+
+/// Syncs a file or a directory, unless it is missing.
+void sync_if_exists(const Path&);
 
 /// Returns "{path}.{process id}.{counter}.tmp".
 Path unique_temp_file_name(const Path&);

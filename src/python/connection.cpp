@@ -6,7 +6,9 @@
 
 #include "data/storage_error.h"
 #include "query/session/views.h"
+#include "storage/format/blob_store.h"
 #include "storage/format/stale_temporaries.h"
+#include "storage/table/temporary_database.h"
 
 namespace quorvane::python {
 namespace {
@@ -27,6 +29,14 @@ void drop_everything(Database& root, CallContext& context) {
   remove_tree(root.directory() / "fts_indexes");
 }
 
+void prepare_folder(const Database& root) try {
+  make_directories(root.directory());
+  make_directories(root.directory() / kTemporaryTablesFolder, Sync::no);
+  remove_abandoned_temporary_databases(root);
+} catch (const Error&) {
+  // A read-only database can still be queried.
+}
+
 std::unique_ptr<Connection> open(OfType<&PyUnicode_Type> path, bool drop_if_exists, std::string_view durability) {
   DurabilityLevel level = parse_durability(durability);
   Path directory = folder_of_table(from_python<Path>(path.object));
@@ -36,8 +46,7 @@ std::unique_ptr<Connection> open(OfType<&PyUnicode_Type> path, bool drop_if_exis
       Database& root = *connection->session.root();
       MethodContext context(*connection);
       if (drop_if_exists) drop_everything(root, context);
-      std::error_code read_only;  // A read-only database can still be queried.
-      if (!root.in_memory()) std::filesystem::create_directories(root.directory() / kTemporaryTablesFolder, read_only);
+      if (!root.in_memory()) prepare_folder(root);
       return connection;
     });
   });
@@ -75,7 +84,7 @@ bool is_database_folder(const Path& folder) {
   std::string name = folder.filename();
   std::error_code unreadable;
   return is_utf8(name) && !name.starts_with('.') && name != "indexes" && name != "fts_indexes" &&
-         !name.ends_with(".vrel.blobs") && std::filesystem::is_directory(folder, unreadable);
+         std::filesystem::is_directory(folder, unreadable) && !is_blob_store_dir(folder);
 }
 
 std::vector<std::string> list_databases(Connection& connection) {

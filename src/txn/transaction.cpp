@@ -74,15 +74,14 @@ SnapshotPtr Transaction::snapshot(const TablePtr& table) {
   return pending == tables_.end() ? pinned_.snapshot(table) : pending->view();
 }
 
-std::vector<SnapshotPtr> Transaction::pin_consistent_snapshots(const std::vector<TablePtr>& tables,
-                                                               CallContext& context) {
-  TableLocks locks(tables, context);
-  std::vector<SnapshotPtr> snapshots;
-  for (const TablePtr& table : tables) {
-    pinned_.forget(table);
-    snapshots.push_back(pinned_.snapshot(table));
-  }
-  return snapshots;
+void Transaction::pin_again(const std::vector<TablePtr>& fresh, std::span<const TablePtr> tables,
+                            CallContext& context) {
+  TableLocks locks(fresh, context);
+  for (const TablePtr& table : fresh) pinned_.forget(table);
+  if (sees_one_moment(tables)) return;
+  auto names = tables | std::views::transform([](const TablePtr& table) { return concat("'", table->name(), "'"); });
+  throw Error{ErrorKind::would_block, "Read conflict: another process has changed the tables ", join(names, ", "),
+              " between the times at which this transaction first read them. Roll back and try again"};
 }
 
 void Transaction::require_writable() const {

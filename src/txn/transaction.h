@@ -28,8 +28,13 @@ class Transaction {
   /// Tells whether the transaction has pinned a snapshot of the table already.
   bool has_seen(const TablePtr& table) const { return pinned_.is_pinned(table); }
 
-  /// Replaces the snapshots of tables that only the running statement has read by ones of a single point in time.
-  std::vector<SnapshotPtr> pin_consistent_snapshots(const std::vector<TablePtr>&, CallContext&);
+  /// Tells whether a statement may read these tables together. Changes of other processes are not pinned at BEGIN, so
+  /// tables that were first read at different times may show half a COMMIT.
+  bool sees_one_moment(std::span<const TablePtr> tables) { return pinned_.show_one_moment(tables); }
+
+  /// Pins `fresh` anew, those of `tables` that only the running statement has read. Throws a conflict if the tables
+  /// still do not show one moment: moving the others forward would change what the transaction has already seen.
+  void pin_again(const std::vector<TablePtr>& fresh, std::span<const TablePtr> tables, CallContext&);
 
   /// Throws if the transaction is read-only.
   void require_writable() const;

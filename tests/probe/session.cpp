@@ -18,7 +18,8 @@ std::atomic<uint64_t> bytes_left_charged = 0;
 /// A session that knows its running calls, so that another thread can cancel them.
 class ProbeSession {
  public:
-  explicit ProbeSession(DatabasePtr root) : session_(std::move(root)) {}
+  explicit ProbeSession(DatabasePtr root, DurabilityLevel durability = DurabilityLevel::fast)
+      : session_(std::move(root), durability) {}
 
   Session& session() { return session_; }
 
@@ -59,7 +60,7 @@ std::unique_ptr<ProbeSession> open_session(const Path& root) {
 }
 
 std::unique_ptr<ProbeSession> session_of(ProbeDatabase& probe) {
-  return std::make_unique<ProbeSession>(probe.database);
+  return std::make_unique<ProbeSession>(probe.database, probe.durability);
 }
 
 Object run_sql(ProbeSession& probe, std::string_view text, bool fast_paths) {

@@ -68,22 +68,36 @@ void ExecutorContext::forget_snapshots() {
   failed_validations_ = 0;
 }
 
+bool ExecutorContext::validate_in_transaction() {
+  if (tables_.size() < 2) return true;
+  std::vector<TablePtr> all, fresh;
+  for (const TableSnapshot& seen : tables_) {
+    all.push_back(seen.table.table());
+    if (!seen.pinned) fresh.push_back(all.back());
+  }
+  if (transaction->sees_one_moment(all)) return true;
+  transaction->pin_again(fresh, all, *this);
+  for (TableSnapshot& seen : tables_)
+    if (!std::exchange(seen.pinned, true)) seen.snapshot = transaction->snapshot(seen.table.table());
+  return false;
+}
+
 bool ExecutorContext::validate_snapshots() {
+  if (transaction) return validate_in_transaction();
   auto is_current = [](const TableSnapshot& seen) {
     return seen.pinned || seen.table.table()->is_current(*seen.snapshot);
   };
   if (std::ranges::count(tables_, false, &TableSnapshot::pinned) < 2 || std::ranges::all_of(tables_, is_current))
     return true;
 
-  if (!transaction && ++failed_validations_ < kOptimisticAttempts) {
+  if (++failed_validations_ < kOptimisticAttempts) {
     std::erase_if(tables_, [](const TableSnapshot& seen) { return !seen.pinned; });
     return false;
   }
   std::vector<TablePtr> unpinned;
   for (const TableSnapshot& seen : tables_)
     if (!seen.pinned) unpinned.push_back(seen.table.table());
-  std::vector<SnapshotPtr> consistent =
-      transaction ? transaction->pin_consistent_snapshots(unpinned, *this) : consistent_snapshots(unpinned, *this);
+  std::vector<SnapshotPtr> consistent = consistent_snapshots(unpinned, *this);
   auto next = consistent.begin();
   for (TableSnapshot& seen : tables_)
     if (!std::exchange(seen.pinned, true)) seen.snapshot = *next++;

@@ -75,6 +75,8 @@ class ExecutorContext : public CallContext {
  private:
   struct TableSnapshot;
 
+  bool validate_in_transaction();
+
   std::vector<TableSnapshot> tables_;
   int failed_validations_ = 0;
 };

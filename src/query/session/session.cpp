@@ -1,21 +1,14 @@
 #include "query/session/session.h"
 
-#include <unistd.h>
-
-#include <random>
-
 #include "base/assert.h"
 #include "base/error.h"
-#include "storage/format/stale_temporaries.h"
 #include "storage/table/table.h"
+#include "storage/table/temporary_database.h"
 
 namespace quorvane {
 namespace {
 
 constexpr std::string_view kDefaultTable = "default";
-
-/// Returns the prefix of the folders in which this process keeps temporary tables.
-std::string folder_prefix() { return concat(getpid(), '-'); }
 
 }  // namespace
 
@@ -35,7 +28,7 @@ Session::~Session() {
   try {
     drop_temporary_tables();
   } catch (const std::exception&) {
-    // A destructor can't report this. The leftovers are harmless: the folder's name is never used again.
+    // A destructor can't report this. A later process removes the leftovers.
   }
 }
 
@@ -100,11 +93,7 @@ void Session::use_table(const std::optional<TableRef>& table) {
 
 DatabasePtr Session::temporary_database() {
   std::lock_guard lock(mutex_);
-  if (!temporary_) {
-    std::random_device random;
-    temporary_ =
-        Database::open(root_->directory() / kTemporaryTablesFolder / concat(folder_prefix(), random(), '-', random()));
-  }
+  if (!temporary_) temporary_ = create_temporary_database(*root_);
   return temporary_;
 }
 
@@ -122,11 +111,7 @@ void Session::drop_temporary_tables() {
   if (table_ && table_->database == temporary) table_ = nullptr;
   lock.unlock();
 
-  // A forked child leaves its parent's folder alone.
-  if (!temporary || !temporary->directory().filename().string().starts_with(folder_prefix())) return;
-  CallContext context;
-  temporary->drop_all_tables(context);
-  if (!temporary->in_memory()) remove_tree(temporary->directory());
+  if (temporary) remove_temporary_database(*temporary);
 }
 
 }  // namespace quorvane

@@ -58,10 +58,13 @@ void change_views(Database& database, FunctionRef<void(sql::ViewCatalog&)> chang
     change(catalog);
     std::string text = sql::serialize_view_catalog_json(catalog);
     if (database.in_memory()) return cache->set(std::move(catalog), std::nullopt);
-    if (catalog.views.empty())
+    // Every query reads this file, so at no durability level may a power cut leave it half written.
+    if (catalog.views.empty()) {
       remove_file(path);
-    else
-      replace_file(path, text, sync_for(context));
+      sync_directory_of(path);
+    } else {
+      replace_file(path, text, Sync::yes);
+    }
     cache->set(std::move(catalog), file_stamp(path));
   });
 }

@@ -119,7 +119,7 @@ void Catalog::under_lock(CallContext& context, FunctionRef<void()> change) {
   std::lock_guard guard(changing_, std::adopt_lock);
   if (in_memory_ || holds_file_lock_) return change();
 
-  if (!file_stamp(directory_)) make_directories(directory_);
+  make_directories(directory_);
   File file(lock_path, File::Mode::create);
   FileLock lock(file, LockMode::exclusive, context);
   struct Held {
@@ -137,15 +137,16 @@ void Catalog::declare_schema(std::string_view name, const TableSchema& schema, C
     auto entry = std::ranges::find(registry.entries, name, &SchemaRegistry::Entry::table);
     if (entry == registry.entries.end()) entry = registry.entries.insert(entry, {std::string(name), {}});
     entry->schema_block = std::move(block);
-    write_schema_registry(registry_path_, registry, sync_for(context));
+    write_schema_registry(registry_path_, registry);
   });
 }
 
-File Catalog::open_for_changes(CallContext& context) {
+File Catalog::open_for_changes() {
   if (!file_stamp(path_)) {
     TemporaryFile empty(path_);
     empty.file().write(0, empty_catalog_file());
-    empty.create_target(sync_for(context));
+    empty.file().sync();
+    empty.create_target(Sync::no);
   }
   return File(path_, File::Mode::write);
 }
@@ -158,7 +159,7 @@ void Catalog::add(const std::string& name, CallContext& context) {
     return;
   }
   under_lock(context, [&] {
-    File file = open_for_changes(context);
+    File file = open_for_changes();
     CatalogFile catalog(file);
     std::vector<std::string> listed = catalog.names();
     auto is_listed = [&](const std::string& table) { return std::ranges::count(listed, table) > 0; };
@@ -171,7 +172,6 @@ void Catalog::add(const std::string& name, CallContext& context) {
       catalog.add(found);
     }
     if (!is_listed(name)) catalog.add({&name, 1});
-    if (sync_for(context) == Sync::yes) file.sync();
   });
 }
 
@@ -185,12 +185,16 @@ void Catalog::remove(std::string_view name, CallContext& context) {
     if (std::optional<File> file = File::open_if_exists(path_, File::Mode::write)) {
       CatalogFile catalog(*file);
       if (catalog.generation() != 0 || std::ranges::count(catalog.names(), name)) catalog.remove(name);
-      if (sync_for(context) == Sync::yes) file->sync();
     }
     SchemaRegistry registry = read_schema_registry(registry_path_);
     if (std::erase_if(registry.entries, [&](const SchemaRegistry::Entry& entry) { return entry.table == name; }))
-      write_schema_registry(registry_path_, registry, sync_for(context));
+      write_schema_registry(registry_path_, registry);
   });
+}
+
+void Catalog::sync() const {
+  sync_if_exists(path_);
+  sync_if_exists(directory_);
 }
 
 void Catalog::discard_damaged_files(CallContext& context) {

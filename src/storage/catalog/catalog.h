@@ -45,8 +45,9 @@ class Catalog {
   /// Removes the files that cannot be read, so that the tables can be dropped.
   void discard_damaged_files(CallContext&);
 
-  /// Returns the paths of the catalog and of the schema registry.
-  std::vector<Path> files() const { return {path_, registry_path_}; }
+  /// Puts all changes on stable storage, and the entries of the directory with them. Without this a power cut may undo
+  /// a change, but never leaves the catalog unreadable.
+  void sync() const;
 
   void reset_after_fork();
 
@@ -54,7 +55,7 @@ class Catalog {
   /// Refreshes `names_` and runs `read` with `mutex_` held.
   void with_names(FunctionRef<void()> read);
   void refresh();
-  File open_for_changes(CallContext&);
+  File open_for_changes();
 
   Path directory_;
   bool in_memory_;

@@ -92,18 +92,29 @@ void CatalogFile::add(std::span<const std::string> names) {
   if (slots.size() < names.size())
     throw Error{ErrorKind::other, "table catalog ", file_.path().native(), " is full (", slot_count(), " tables)"};
 
-  for (size_t i = 0; i < names.size(); ++i) {
-    std::string slot = encode_slot(names[i]);
-    write(offset_of(slots[i]) + kLengthSize, slot.substr(kLengthSize));
-    write(offset_of(slots[i]), slot.substr(0, kLengthSize));
-  }
+  for (size_t i = 0; i < names.size(); ++i)
+    write(offset_of(slots[i]) + kLengthSize, encode_slot(names[i]).substr(kLengthSize));
+  order_writes_to(slots.back());
+  for (size_t i = 0; i < names.size(); ++i) write(offset_of(slots[i]), encode_slot(names[i]).substr(0, kLengthSize));
+  // The first generation ends the time in which tables are found by their files.
+  if (generation() == 0) order_writes_to(slots.back());
   write_header(std::max(slots_in_use(), slots.back() + 1));
 }
 
 void CatalogFile::remove(std::string_view name) {
-  for (uint32_t slot = 0; slot < slots_in_use(); ++slot)
-    if (name_in(slot) == name) write(offset_of(slot), std::string(kSlotSize, '\0'));
+  for (uint32_t slot = 0; slot < slots_in_use(); ++slot) {
+    if (name_in(slot) != name) continue;
+    write(offset_of(slot), std::string(kLengthSize, '\0'));
+    order_writes_to(slot);
+    write(offset_of(slot), std::string(kSlotSize, '\0'));
+  }
   write_header(slots_in_use());
+}
+
+/// Writes to one page reach the disk in their order. Beyond the first page, a slot may lie in two, and apart from the
+/// header.
+void CatalogFile::order_writes_to(uint32_t slot) {
+  if (offset_of(slot + 1) > kDiskPageSize) file_.sync();
 }
 
 void CatalogFile::write(size_t offset, std::string_view bytes) {

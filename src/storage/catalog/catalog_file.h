@@ -45,6 +45,7 @@ class CatalogFile {
   std::string_view name_in(uint32_t slot) const;
   void write(size_t offset, std::string_view bytes);
   void write_header(uint32_t slots_in_use);
+  void order_writes_to(uint32_t slot);
 
   File& file_;
   std::string bytes_;

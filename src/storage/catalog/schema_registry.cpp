@@ -46,7 +46,7 @@ SchemaRegistry read_schema_registry(const Path& path) {
   return registry;
 }
 
-void write_schema_registry(const Path& path, const SchemaRegistry& registry, Sync sync) {
+void write_schema_registry(const Path& path, const SchemaRegistry& registry) {
   ByteWriter entries;
   for (const auto& [table, schema_block] : registry.entries) {
     size_t start = entries.size();
@@ -66,8 +66,12 @@ void write_schema_registry(const Path& path, const SchemaRegistry& registry, Syn
   out.write<uint32_t>(static_cast<uint32_t>(kHeaderSize + entries.size()));
   out.write<uint32_t>(registry.generation + 1);
   out.bytes(entries.view());
-  out.zeros(kFileSize - out.size());
-  replace_file(path, out.view(), sync);
+  TemporaryFile file(path);
+  file.file().write(0, out.view());
+  file.file().resize(kFileSize);
+  // All tables need this file, so at no durability level may it have its name before its contents.
+  file.file().sync();
+  file.replace_target(Sync::no);
 }
 
 }  // namespace quorvane

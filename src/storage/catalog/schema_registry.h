@@ -27,6 +27,6 @@ struct SchemaRegistry {
 SchemaRegistry read_schema_registry(const Path&);
 
 /// Writes the entries with the next generation, or throws if the file is too small for them.
-void write_schema_registry(const Path&, const SchemaRegistry&, Sync);
+void write_schema_registry(const Path&, const SchemaRegistry&);
 
 }  // namespace quorvane

@@ -73,6 +73,37 @@ std::optional<BlobDescriptor> parse_blob_descriptor(std::string_view cell) {
 
 Path blob_store_dir(const Path& table) { return Path(table).replace_extension(".blobs"); }
 
+bool is_blob_store_dir(const Path& folder) {
+  if (folder.extension() != ".blobs") return false;
+  const std::vector<std::string> names = list_directory(folder);
+  return !names.empty() &&
+         std::ranges::all_of(names, [](auto& name) { return name == kPackedFile || name == kObjectsDirectory; });
+}
+
+BlobStoreExtent BlobStore::extent() const {
+  return {file_stamp(directory_ / kPackedFile).value_or(FileStamp{}).size,
+          list_directory(directory_ / kObjectsDirectory)};
+}
+
+void BlobStore::cut_back_to(const BlobStoreExtent& kept) const {
+  const Path packed = directory_ / kPackedFile, objects = directory_ / kObjectsDirectory;
+  if (!file_stamp(packed) && !file_stamp(objects)) return;
+  if (kept.packed_bytes == 0)
+    remove_file(packed);
+  else
+    File(packed, File::Mode::write).resize(kept.packed_bytes);
+  for (const std::string& name : list_directory(objects))
+    if (!std::ranges::binary_search(kept.objects, name)) remove_file(objects / name);
+  for (const Path& folder : {objects, directory_})
+    if (list_directory(folder).empty()) remove_tree(folder);
+}
+
+void BlobStore::sync_all() const {
+  const Path objects = directory_ / kObjectsDirectory;
+  for (const std::string& name : list_directory(objects)) sync_if_exists(objects / name);
+  for (const Path& path : {objects, directory_ / kPackedFile, directory_}) sync_if_exists(path);
+}
+
 std::vector<std::string> BlobStore::store_blobs_batch(std::span<const std::string_view> values, Sync sync,
                                                       CallContext& context) const {
   const std::vector<uint64_t> packed_offsets = store_packed(values, sync);
@@ -91,7 +122,7 @@ std::vector<std::string> BlobStore::store_blobs_batch(std::span<const std::strin
 std::vector<uint64_t> BlobStore::store_packed(std::span<const std::string_view> values, Sync sync) const {
   if (std::ranges::count(values, BlobMode::packed, mode_for) == 0) return {};
   std::lock_guard lock(packing_);
-  make_directories(directory_);
+  make_directories(directory_, Sync::no);
   File file(directory_ / kPackedFile, File::Mode::create);
   std::vector<uint64_t> offsets;
   uint64_t end = file.size();
@@ -111,7 +142,7 @@ std::string BlobStore::store_object(std::string_view value, uint32_t checksum, S
   const Path path = directory_ / kObjectsDirectory / name;
   std::optional<FileStamp> present = file_stamp(path);
   if (!present || present->size != value.size()) {
-    make_directories(path.parent_path());
+    make_directories(path.parent_path(), Sync::no);
     replace_file(path, value, sync);
   } else if (sync == Sync::yes) {
     File(path, File::Mode::read).sync();  // Its writer may not have synced it.

@@ -43,6 +43,15 @@ std::optional<BlobDescriptor> parse_blob_descriptor(std::string_view cell);
 
 Path blob_store_dir(const Path& table);
 
+/// Tells whether a folder holds the blobs of a table and nothing else. A named database may have such a name too.
+bool is_blob_store_dir(const Path& folder);
+
+/// How much a blob store holds at one moment.
+struct BlobStoreExtent {
+  uint64_t packed_bytes = 0;
+  std::vector<std::string> objects = {};  // Sorted.
+};
+
 /// Stores and reads blobs, for any number of threads. A caller that stores must hold the table's lock.
 class BlobStore {
  public:
@@ -59,6 +68,14 @@ class BlobStore {
 
   /// Returns at most `length` bytes of a value, from `offset` on. They are not verified.
   BufferPtr read_blob_range_bytes(std::string_view cell, uint64_t offset, uint64_t length = UINT64_MAX) const;
+
+  // These need the table's lock.
+
+  BlobStoreExtent extent() const;
+  /// Removes all that was stored since the store had this extent; for an empty one, its folder too.
+  void cut_back_to(const BlobStoreExtent&) const;
+  /// Syncs all that was stored without a sync.
+  void sync_all() const;
 
  private:
   struct Place;

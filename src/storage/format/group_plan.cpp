@@ -82,9 +82,9 @@ int64_t fill(PlannedGroup& group, const arrow::RecordBatch& batch, int64_t most_
   auto size_with = [&](int64_t rows) { return group.max_size + max_body_size(*batch.Slice(0, rows), schema); };
   int64_t rows = std::clamp<int64_t>(most_rows - group.rows, 0, batch.num_rows());
   uint64_t size = size_with(rows);
-  if (size > kMaxCompressedBody) {
+  if (size > kMostBytesPerGroup) {
     auto counts = std::views::iota(int64_t{1}, rows + 1);
-    rows = std::ranges::upper_bound(counts, kMaxCompressedBody, {}, size_with) - counts.begin();
+    rows = std::ranges::upper_bound(counts, kMostBytesPerGroup, {}, size_with) - counts.begin();
     if (group.rows == 0) rows = std::max<int64_t>(rows, 1);
     size = size_with(rows);
   }

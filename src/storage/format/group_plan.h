@@ -11,6 +11,9 @@
 
 namespace quorvane {
 
+/// Bounds a group of more than one row, and with it the memory that it takes to read or write one.
+inline constexpr uint64_t kMostBytesPerGroup = uint64_t{32} << 20;
+
 /// The rows of one group, as slices of the batches that they came in.
 struct PlannedGroup {
   std::vector<BatchPtr> slices;
@@ -22,7 +25,7 @@ struct PlannedGroup {
 void accept_batch(const arrow::RecordBatch&, TableSchema&);
 
 /// Cuts a stream of batches into groups whose ids ascend: 65,536 rows, or half as many if the rows are both wide and
-/// many, and fewer where a body could pass the size that can be compressed.
+/// many, and fewer where a body could pass kMostBytesPerGroup.
 class GroupPlanner {
  public:
   void add(BatchPtr, const TableSchema&, CallContext&);

@@ -2,16 +2,21 @@
 
 #include <re2/re2.h>
 
+#include <algorithm>
 #include <chrono>
+#include <mutex>
+#include <set>
 
 #include "base/error.h"
+#include "base/fork.h"
 
 namespace quorvane {
 namespace {
 
-/// Recognises the temporaries of table files, of their side files, and of blob objects.
+/// Recognises the temporaries of the files that a database consists of.
 bool is_temporary(const std::string& name) {
-  static const RE2& kForm = *new RE2(R"(.*\.(?:vrel(?:\.[a-z_]{3,})*|blob)\.\+?(\d+)\.\+?(\d+)\.tmp)");
+  static const RE2& kForm =
+      *new RE2(R"(.*\.(?:vrel(?:_[a-z]+)?(?:\.[a-z_]{3,})*|blob|idxcat|btidx|hashidx)\.\+?(\d+)\.\+?(\d+)\.tmp)");
   uint32_t process;
   uint64_t counter;
   return RE2::FullMatch(name, kForm, &process, &counter);
@@ -28,9 +33,27 @@ void remove_if_stale(const Path& path) try {
 
 }  // namespace
 
+bool is_temporary_path(const Path& path) { return std::ranges::find(path, kTemporaryTablesFolder) != path.end(); }
+
+void remove_stale_temp_files_once(const Path& directory) {
+  struct Swept {
+    std::mutex mutex;
+    std::set<Path> directories;
+  };
+  static Swept* swept = [] {
+    after_fork([] { swept = new Swept; });
+    return new Swept;
+  }();
+  std::unique_lock guard(swept->mutex);
+  if (!swept->directories.insert(directory).second) return;
+  guard.unlock();
+  remove_stale_temp_files(directory);
+}
+
 void remove_stale_temp_files(const Path& directory) try {
   for (const std::string& name : list_directory(directory)) {
     if (is_temporary(name)) remove_if_stale(directory / name);
+    if (name == "indexes") remove_stale_temp_files(directory / name);
     if (name.ends_with(".blobs")) remove_stale_temp_files(directory / name / "objects");
   }
 } catch (const Error&) {

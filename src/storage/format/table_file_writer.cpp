@@ -26,8 +26,6 @@
 namespace quorvane {
 namespace {
 
-bool is_temporary_table(const Path& path) { return std::ranges::find(path, kTemporaryTablesFolder) != path.end(); }
-
 BufferPtr bytes_of(const RowGroupMeta& group, const TableImage& image) {
   return arrow::SliceBuffer(image.map, group.offset, group.length);
 }
@@ -38,7 +36,7 @@ class FileAppender {
   FileAppender(const Path& path, File& file, uint64_t end, Sync sync, CallContext& context)
       : file_(file),
         end_(end),
-        allow_implicit_ids_(is_temporary_table(path)),
+        allow_implicit_ids_(is_temporary_path(path)),
         blobs_(path),
         sync_(sync),
         context_(context) {}
@@ -233,8 +231,19 @@ class StreamingChange::State {
     return make_table_image(now_->path, file_, header, std::move(footer), now_);
   }
 
+  void write_footer() {
+    if (!std::exchange(needs_footer_, false)) return;
+    V4Footer footer = next_footer();
+    if (footer.row_groups.empty()) footer.row_groups.push_back(appender_.write_empty_group(true));
+    const uint64_t offset = appender_.append(serialize_v4_footer(footer, Trailer::twice));
+    if (sync_ == Sync::yes) file_.sync();
+    const TableFileHeader header = header_for(header_, footer, offset);
+    now_ = make_table_image(now_->path, file_, header, std::move(footer), now_);
+  }
+
   ImagePtr publish() {
-    auto image = std::make_shared<TableImage>(needs_footer_ ? *write_footer() : *now_);
+    write_footer();
+    auto image = std::make_shared<TableImage>(*now_);
     image->header.flags = header_.flags;
     write_header(image->header);
     image->stamp = file_.stamp();
@@ -264,15 +273,6 @@ class StreamingChange::State {
   V4Footer next_footer() const {
     auto groups = places_ | std::views::join;
     return {std::make_shared<TableSchema>(appender_.schema), {groups.begin(), groups.end()}};
-  }
-
-  ImagePtr write_footer() {
-    V4Footer footer = next_footer();
-    if (footer.row_groups.empty()) footer.row_groups.push_back(appender_.write_empty_group(true));
-    const uint64_t offset = appender_.append(serialize_v4_footer(footer, Trailer::twice));
-    if (sync_ == Sync::yes) file_.sync();
-    const TableFileHeader header = header_for(header_, footer, offset);
-    return make_table_image(now_->path, file_, header, std::move(footer), now_);
   }
 
   /// A write that fails may have stored a part, so the old header is put back: an error means that nothing changed.
@@ -308,6 +308,8 @@ void StreamingChange::edit_columns(size_t count, FunctionRef<ColumnEdit(size_t)>
 }
 
 ImagePtr StreamingChange::unpublished() { return state_->unpublished(); }
+
+void StreamingChange::write_footer() { state_->write_footer(); }
 
 ImagePtr StreamingChange::publish() { return state_->publish(); }
 

@@ -59,6 +59,8 @@ class StreamingChange {
   void add(const FileChange&);
   /// Calls `edit` for each number below `count`, in parallel.
   void edit_columns(size_t count, FunctionRef<ColumnEdit(size_t)> edit);
+  /// Ends the change except for its header, so that `publish` needs no more space on the disk.
+  void write_footer();
   ImagePtr publish();
 
   /// Returns the table as it would be, and writes neither footer nor header: its footer offset is 0. The writer can

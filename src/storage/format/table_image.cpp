@@ -20,6 +20,8 @@ class MappedFile : public arrow::Buffer {
     size_ = capacity_ = mapping_.bytes().size();
   }
 
+  void evict() const { mapping_.evict(); }
+
  private:
   Mapping mapping_;
 };
@@ -82,6 +84,8 @@ ImagePtr finish_image(std::shared_ptr<TableImage> image, V4Footer footer, const 
 std::string_view bytes_of(const TableImage& image) { return {image.map->data_as<char>(), image.stamp.size}; }
 
 }  // namespace
+
+void evict_pages(const TableImage& image) { static_cast<const MappedFile&>(*image.map).evict(); }
 
 TableFileHeader read_file_header(const File& file) {
   char bytes[kFileHeaderSize];

@@ -34,6 +34,9 @@ ImagePtr open_at_last_whole_footer(const Path&);
 /// Returns the image of groups that a writer has put into `file`, before the header names them.
 ImagePtr make_table_image(const Path&, const File& file, const TableFileHeader&, V4Footer, const ImagePtr& earlier);
 
+/// Takes the pages of the file out of the resident set of this process. The image stays valid.
+void evict_pages(const TableImage&);
+
 /// Reads the header as it is now. One that is just being written may look damaged: without the lock, try again.
 TableFileHeader read_file_header(const File&);
 

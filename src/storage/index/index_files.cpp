@@ -214,12 +214,12 @@ IndexDefinitions read_index_catalog(const Path& table) {
   }
 }
 
-void write_index_catalog(const Path& table, const IndexDefinitions& definitions, Sync sync) {
+void write_index_catalog(const Path& table, const IndexDefinitions& definitions) {
   ByteWriter writer;
   writer.write<uint64_t>(definitions.size());
   for (const IndexDefinition& index : definitions) write_definition(writer, index);
   make_directories(index_directory(table));
-  replace_file(index_catalog_path(table), writer.view(), sync);
+  replace_file(index_catalog_path(table), writer.view(), Sync::yes);
 }
 
 bool is_index_file_taken(const Path& table, const IndexDefinition& index) {
@@ -276,8 +276,17 @@ void write_index_file(const Path& table, const IndexDefinition& index, const Ind
 
 void remove_index_files(const Path& table) {
   for (const IndexDefinition& index : readable_definitions(table)) remove_file(index_file_path(table, index));
-  for (const Path& file : {index_catalog_path(table), stale_marker_path(table)})
-    if (file_stamp(file)) remove_file(file);
+  if (file_stamp(index_catalog_path(table))) {
+    remove_file(index_catalog_path(table));
+    sync_if_exists(index_directory(table));
+  }
+  if (file_stamp(stale_marker_path(table))) remove_file(stale_marker_path(table));
+}
+
+void sync_index_files(const Path& table) {
+  const IndexDefinitions all = readable_definitions(table);
+  for (const IndexDefinition& index : all) sync_if_exists(index_file_path(table, index));
+  if (!all.empty()) sync_if_exists(index_directory(table));
 }
 
 }  // namespace quorvane

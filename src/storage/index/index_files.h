@@ -53,7 +53,7 @@ Path stale_marker_path(const Path& table);
 
 /// Returns no definitions if there is no catalog, and throws if there is one that cannot be understood.
 IndexDefinitions read_index_catalog(const Path& table);
-void write_index_catalog(const Path& table, const IndexDefinitions&, Sync);
+void write_index_catalog(const Path& table, const IndexDefinitions&);
 
 /// Tells whether an index of another table of the database has the file that this one would get.
 bool is_index_file_taken(const Path& table, const IndexDefinition&);
@@ -64,5 +64,8 @@ void write_index_file(const Path& table, const IndexDefinition&, const IndexRun&
 
 /// Removes the catalog, the files that it names, and the marker.
 void remove_index_files(const Path& table);
+
+/// Syncs the checkpoints that were written without a sync.
+void sync_index_files(const Path& table);
 
 }  // namespace quorvane

@@ -18,6 +18,11 @@
 namespace quorvane {
 namespace {
 
+/// The incarnation of a table, and a counter that moves when its index catalog changes or its stale marker is removed.
+using Version = std::pair<uint64_t, uint64_t>;
+
+Version version_in(const LockFile& lock) { return {lock.incarnation(), lock.counters().index_version}; }
+
 /// Takes rows with the columns of an index, and `_id` behind them.
 IndexRun run_of(const arrow::RecordBatch& rows) {
   std::span<const ArrayPtr> columns = rows.columns();
@@ -68,7 +73,8 @@ struct IndexManager::Built {
 struct IndexManager::State {
   std::mutex mutex;  // Guards the members below. It is never held while rows are read.
   IndexDefinitions catalog;
-  std::optional<std::pair<uint64_t, uint64_t>> read_at;  // The incarnation and catalog version that were read.
+  std::optional<Version> read_at;    // When the catalog was read.
+  std::optional<Version> marked_at;  // When the stale marker was last seen.
   std::map<std::string, std::shared_ptr<const Built>> built;
 };
 
@@ -77,7 +83,7 @@ IndexManager::IndexManager(Table& table) : table_(table), state_(table.attachmen
 IndexDefinitions IndexManager::catalog() {
   std::lock_guard guard(state_->mutex);
   const LockFile& lock = table_.state().lock_file();
-  std::pair now{lock.incarnation(), lock.counters().index_version.load()};
+  const Version now = version_in(lock);
   if (has_files() && (now != state_->read_at || now.second % 2 == 1 || !lock.is_shared())) {
     state_->catalog = read_index_catalog(table_.path());
     state_->read_at = now;
@@ -87,10 +93,10 @@ IndexDefinitions IndexManager::catalog() {
   return state_->catalog;
 }
 
-void IndexManager::set_catalog(IndexDefinitions definitions, CallContext& context) {
+void IndexManager::set_catalog(IndexDefinitions definitions) {
   std::atomic<uint64_t>& version = table_.state().lock_file().counters().index_version;
   version |= 1;
-  if (has_files()) write_index_catalog(table_.path(), definitions, sync_for(context));
+  if (has_files()) write_index_catalog(table_.path(), definitions);
   ++version;
   std::lock_guard guard(state_->mutex);
   std::erase_if(state_->built,
@@ -147,7 +153,7 @@ IndexEntries IndexManager::build_and_save(const IndexDefinition& index, const Sn
                                           CallContext& context) {
   IndexEntries entries(build(index, *snapshot, context));
   if (index.unique && entries.merged().has_duplicate()) throw duplicate_key(index);
-  if (has_files()) write_index_file(table_.path(), index, entries.merged(), sync_for(context), context);
+  if (has_files()) write_checkpoint(index, entries.merged(), context);
   return entries;
 }
 
@@ -177,7 +183,7 @@ std::optional<uint64_t> IndexManager::create(IndexDefinition index, CallContext&
   all.push_back(index);
   table_.database()->under_catalog_lock(context, [&] {
     refuse_taken_file();
-    set_catalog(std::move(all), context);
+    set_catalog(std::move(all));
   });
   remember(index, snapshot, entries);
   return snapshot->live_rows;
@@ -190,8 +196,8 @@ bool IndexManager::drop(std::string_view name, CallContext& context) {
   if (found == all.end()) return false;
   if (has_files()) remove_file(index_file_path(table_.path(), *found));
   all.erase(found);
-  set_catalog(all, context);
-  if (has_files() && all.empty()) remove_file(stale_marker_path(table_.path()));
+  set_catalog(all);
+  if (has_files() && all.empty()) remove_stale_marker();
   return true;
 }
 
@@ -204,8 +210,8 @@ size_t IndexManager::rebuild(CallContext& context) {
     index.has_legacy_keys = false;
     remember(index, snapshot, build_and_save(index, snapshot, context));
   }
-  set_catalog(all, context);
-  if (has_files()) remove_file(stale_marker_path(table_.path()));
+  set_catalog(all);
+  if (has_files()) remove_stale_marker();
   return all.size();
 }
 
@@ -215,18 +221,46 @@ void IndexManager::write_checkpoints(CallContext& context) {
   if (!is_stale()) return;
   for (const IndexDefinition& index : definitions(*writer.schema())) {
     IndexEntries current = entries(index, writer.now(), context);
-    write_index_file(table_.path(), index, current.merged(), Sync::yes, context);
+    write_checkpoint(index, current.merged(), context);
   }
+  remove_stale_marker();
+}
+
+void IndexManager::write_checkpoint(const IndexDefinition& index, const IndexRun& run, CallContext& context) {
+  TableFiles& files = table_.state().files();
+  // A checkpoint must not survive a power cut that the rows which it describes do not survive.
+  if (files.sync_before_naming() == Sync::yes) files.sync_all();
+  write_index_file(table_.path(), index, run, files.sync_before_naming(), context);
+}
+
+void IndexManager::remove_stale_marker() {
+  table_.state().lock_file().counters().index_version += 2;
   remove_file(stale_marker_path(table_.path()));
 }
 
-void IndexManager::mark_stale(CallContext& context) {
-  if (!has_files() || catalog().empty() || is_stale()) return;
-  replace_file(stale_marker_path(table_.path()), "index maintenance incomplete\n", sync_for(context));
+void IndexManager::mark_stale() {
+  const Version now = version_in(table_.state().lock_file());
+  // `marked_at` is only used under the table's lock.
+  if (!has_files() || state_->marked_at == now || catalog().empty()) return;
+  const Path marker = stale_marker_path(table_.path());
+  if (!is_stale()) File(marker, File::Mode::create).write(0, "index maintenance incomplete\n");
+  if (table_.state().files().sync_before_naming() == Sync::yes) sync_directory_of(marker);
+  state_->marked_at = now;
 }
 
-void IndexManager::follow_columns(const TableSchema& before, const SchemaChange& change, FunctionRef<void()> alter,
-                                  CallContext& context) {
+void IndexManager::mark_stale_for(std::span<const ChangeSet> changes, const TableSchema& schema) {
+  if (state_->marked_at == version_in(table_.state().lock_file())) return;
+  auto is_indexed = [&](const Updates& updates) {
+    return std::ranges::any_of(catalog(), [&](const IndexDefinition& index) {
+      return std::ranges::count(index.columns, schema.columns[updates.column].name) > 0;
+    });
+  };
+  for (const ChangeSet& change : changes)
+    if (change.inserts || !change.deletes.empty() || std::ranges::any_of(change.updates, is_indexed))
+      return mark_stale();
+}
+
+void IndexManager::follow_columns(const TableSchema& before, const SchemaChange& change, FunctionRef<void()> alter) {
   if (catalog().empty()) return alter();
   IndexDefinitions old = definitions(before), kept, dropped;
   for (const IndexDefinition& index : old) {
@@ -241,12 +275,12 @@ void IndexManager::follow_columns(const TableSchema& before, const SchemaChange&
   }
   IndexDefinitions both = kept;
   std::ranges::copy_if(old, back_inserter(both), [&](const auto& index) { return !std::ranges::count(kept, index); });
-  set_catalog(both, context);
+  set_catalog(both);
   alter();
   try {
     for (const IndexDefinition& index : dropped)
       if (has_files()) remove_file(index_file_path(table_.path(), index));
-    set_catalog(kept, context);
+    set_catalog(kept);
   } catch (const Error&) {
     // The columns have changed, and `definitions` skips the leftover entries for the old ones.
   }

@@ -43,17 +43,21 @@ class IndexManager {
 
   // These need the caller to hold the table's lock.
 
-  /// Marks the checkpoints as stale. It must precede every change of the table's files.
-  void mark_stale(CallContext&);
+  /// Marks the checkpoints as stale. It must precede every change of the table's files that may concern an index.
+  void mark_stale();
+  /// Does the same, unless the changes only update columns that no index has.
+  void mark_stale_for(std::span<const ChangeSet>, const TableSchema&);
   /// Runs `alter`, which renames or drops columns. The indexes follow the renaming, or go with their columns.
-  void follow_columns(const TableSchema& before, const SchemaChange&, FunctionRef<void()> alter, CallContext&);
+  void follow_columns(const TableSchema& before, const SchemaChange&, FunctionRef<void()> alter);
 
  private:
   struct Built;
   struct State;
 
   IndexDefinitions catalog();
-  void set_catalog(IndexDefinitions, CallContext&);
+  void set_catalog(IndexDefinitions);
+  void write_checkpoint(const IndexDefinition&, const IndexRun&, CallContext&);
+  void remove_stale_marker();
   void remember(const IndexDefinition&, const SnapshotPtr&, const IndexEntries&);
   std::optional<IndexRun> load(const IndexDefinition&, const Snapshot&);
   IndexEntries build_and_save(const IndexDefinition&, const SnapshotPtr&, CallContext&);

@@ -6,12 +6,14 @@
 #include "base/parallel.h"
 #include "data/byte_count.h"
 #include "storage/format/blob_store.h"
+#include "storage/format/group_plan.h"
 #include "storage/snapshot/live_rows.h"
 
 namespace quorvane {
 namespace {
 
 constexpr uint64_t kLeastDeadBytes = 64 << 20;
+constexpr uint64_t kMostAbsorbedBytes = kMostBytesPerGroup / 4;
 constexpr uint64_t kRoundBytes = 64 << 20;
 constexpr uint64_t kUsualDecodedSize = 8;  // As a multiple of the encoded size of a group.
 
@@ -21,33 +23,55 @@ struct PlannedBatch {
   std::optional<size_t> replaces = {};
 };
 
+/// Estimates the memory that the rows of a segment take once they are decoded.
+uint64_t decoded_bytes(const SegmentView& view, const TableSchema& schema) {
+  const ChunkPtr keeps_group_decompressed = view.segment->chunk(kIdColumn);
+  const uint32_t rows = view.segment->rows();
+  uint64_t bytes = 0;
+  for (int position = 0; const Column& column : schema.columns) {
+    bytes += uint64_t{rows} * std::max(sizeof(int64_t), column.dimension * sizeof(float));
+    if (traits(column.type).physical == PhysicalType::bytes)
+      bytes += view.segment->chunk(position)->text_size({0, rows});
+    ++position;
+  }
+  return bytes;
+}
+
 /// Plans one batch for each run of neighbouring segments whose ids ascend and whose rows fit into one group.
-void plan_batches(std::span<const SegmentView> views, std::vector<PlannedBatch>& batches) {
+void plan_batches(std::span<const SegmentView> views, const TableSchema& schema, std::vector<PlannedBatch>& batches) {
   while (!views.empty()) {
     size_t count = 1;
-    for (uint64_t rows = views[0].live_rows; count < views.size(); ++count) {
+    for (uint64_t rows = views[0].live_rows, bytes = 0; count < views.size(); ++count) {
       rows += views[count].live_rows;
       if (rows > kRowsPerGroup || views[count].segment->min_id() <= views[count - 1].segment->max_id()) break;
+      if (count == 1) bytes = decoded_bytes(views[0], schema);
+      bytes += decoded_bytes(views[count], schema);
+      if (bytes > kMostBytesPerGroup) break;
     }
     batches.push_back({views.first(count)});
     views = views.subspan(count);
   }
 }
 
-/// Returns the first segment that goes into new groups. New groups absorb the trailing stored groups that are no larger
+/// Returns the first segment that goes into new groups. New groups absorb the small trailing groups that are no larger
 /// and hold lower ids. Otherwise many small loads would write a quadratic number of footer entries.
 size_t first_to_append(const Snapshot& table) {
   size_t first = table.stored_segments;
-  uint64_t rows = 0;
+  uint64_t rows = 0, absorbed_bytes = 0;
   for (const SegmentView& view : std::span(table.segments).subspan(first)) rows += view.live_rows;
   for (; rows > 0 && first > 0; --first) {
     const SegmentView& before = table.segments[first - 1];
     if (before.live_rows > rows || before.live_rows + rows > kRowsPerGroup) break;
     if (before.segment->max_id() >= table.segments[first].segment->min_id()) break;
+    absorbed_bytes += decoded_bytes(before, *table.schema);
+    if (absorbed_bytes > kMostAbsorbedBytes) break;
     rows += before.live_rows;
   }
   return first;
 }
+
+/// Replacing every group once leaves exactly half of a file dead. The margin keeps old footers from deciding that case.
+bool outweighs(uint64_t dead_bytes, uint64_t live_bytes) { return dead_bytes - dead_bytes / 32 > live_bytes; }
 
 /// Returns for each stored segment of the snapshot its place in the image's directory.
 std::vector<size_t> groups_with_rows(const TableImage& image) {
@@ -138,7 +162,7 @@ void compact(const Snapshot& table, const TableImage& image, StreamingChange& fi
     else if (views[i].deletion_bits || views[i].patches)
       batches.push_back({views.subspan(i, 1), groups[i]});
   }
-  plan_batches(views.subspan(first_appended), batches);
+  plan_batches(views.subspan(first_appended), *table.schema, batches);
 
   file.add({.schema = table.schema});
   BlobStore store(image.path);
@@ -175,20 +199,36 @@ bool is_mostly_dead_after_compaction(const Snapshot& table, const TableImage& im
       kept += group.length;
   }
   uint64_t dead = image.stamp.size - std::min(kept, image.stamp.size);
-  // Replacing every group once leaves exactly half of a file dead. The margin keeps old footers from deciding that
-  // case.
-  return dead > kLeastDeadBytes && dead - dead / 32 > kept + copied;
+  return dead > kLeastDeadBytes && outweighs(dead, kept + copied);
 }
 
-ImagePtr rewrite(const Snapshot& table, const SchemaChange& columns, const Path& path, const WriteOptions& options,
-                 CallContext& context) {
+bool is_mostly_dead(const Snapshot& table, const FileState& files) {
+  if (!files.image) return false;
+  const TableImage& image = *files.image;
+  uint64_t rows = files.appended_rows, live_bytes = 0, live_appended_rows = table.live_rows;
+  for (size_t segment = 0; const RowGroupMeta& group : image.footer.row_groups) {
+    const uint64_t live_rows = group.rows > 0 ? table.segments[segment++].live_rows : 0;
+    rows += group.rows;
+    live_bytes += group.rows > 0 ? group.length * live_rows / group.rows : group.length;
+    live_appended_rows -= live_rows;
+  }
+  if (2 * table.live_rows < rows) return true;
+  // Whatever follows the start of the live footer is taken to belong to it.
+  const uint64_t data_bytes = image.header.footer_offset - kFileHeaderSize;
+  const uint64_t live_side_bytes = live_appended_rows > 0 ? files.appended_bytes() : 0;
+  return outweighs(data_bytes - std::min(live_bytes, data_bytes), live_bytes + live_side_bytes + kDiskPageSize);
+}
+
+ImagePtr rewrite(const Snapshot& table, const TableImage* replaced, const SchemaChange& columns, const Path& path,
+                 const WriteOptions& options, CallContext& context) {
   std::vector<PlannedBatch> batches;
-  plan_batches(table.segments, batches);
+  plan_batches(table.segments, *table.schema, batches);
   BlobStore store(path);
   BatchReader reader(batches, columns, {store, options.sync}, context);
   std::deque<BatchPtr> ready;
   auto next_batch = [&]() -> BatchPtr {
     while (ready.empty()) {
+      if (replaced) evict_pages(*replaced);
       std::vector<GroupEdit> round = reader.next_round();
       if (round.empty()) return nullptr;
       for (GroupEdit& edit : round)

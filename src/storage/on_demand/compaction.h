@@ -3,6 +3,7 @@
 #pragma once
 
 #include "storage/format/table_file_writer.h"
+#include "storage/on_demand/table_loader.h"
 #include "storage/snapshot/schema_change.h"
 #include "storage/snapshot/snapshot.h"
 
@@ -19,7 +20,13 @@ bool is_mostly_deleted(const Snapshot&, const TableImage&, uint64_t more);
 /// Tells whether compacting in place would leave the file mostly dead space, so that a rewrite is better.
 bool is_mostly_dead_after_compaction(const Snapshot&, const TableImage&);
 
-/// Writes the live rows into a new file, with the columns that the change gives them.
-ImagePtr rewrite(const Snapshot&, const SchemaChange&, const Path& table, const WriteOptions&, CallContext&);
+/// Tells whether more than half of the table's rows are deleted, or more than half of the bytes in its files hold no
+/// live row, whatever its size.
+bool is_mostly_dead(const Snapshot&, const FileState&);
+
+/// Writes the live rows into a new file, with the columns that the change gives them. The pages of `replaced`, the
+/// file that is read, leave the resident set as it goes; it may be null.
+ImagePtr rewrite(const Snapshot&, const TableImage* replaced, const SchemaChange&, const Path& table,
+                 const WriteOptions&, CallContext&);
 
 }  // namespace quorvane

@@ -6,11 +6,18 @@
 #include "data/storage_error.h"
 #include "storage/catalog/catalog.h"
 #include "storage/format/stale_temporaries.h"
+#include "storage/on_demand/compaction.h"
 
 namespace quorvane {
 namespace {
 
 constexpr uint64_t kAutoFlushRowsOfNewTables = 100'000;
+
+constexpr uint64_t kBytesBetweenCompactionAttempts = 1 << 20;
+
+std::atomic<uint64_t> logical_time = 0;
+
+bool is_writing(Activity activity) { return activity == Activity::writing || activity == Activity::truncating; }
 
 void raise_to(std::atomic<uint64_t>& counter, uint64_t least) {
   for (uint64_t seen = counter; seen < least && !counter.compare_exchange_weak(seen, least);) {
@@ -19,16 +26,18 @@ void raise_to(std::atomic<uint64_t>& counter, uint64_t least) {
 
 }  // namespace
 
+uint64_t next_logical_time() { return ++logical_time; }
+
 OnDemandStorage::OnDemandStorage(Catalog& catalog, std::string name, const Path& path, bool in_memory,
-                                 std::function<void()> remove_derived_files)
+                                 DerivedFiles derived_files)
     : catalog_(catalog),
       name_(std::move(name)),
       paths_(path),
       in_memory_(in_memory),
-      remove_derived_files_(std::move(remove_derived_files)),
+      derived_files_(std::move(derived_files)),
       lock_file_(path),
       loader_(catalog, name_, paths_, lock_file_),
-      files_(paths_, loader_.state(), catalog.files()) {}
+      files_(paths_, loader_.state(), lock_file_) {}
 
 // Reading
 
@@ -36,27 +45,57 @@ void OnDemandStorage::refresh(Refresh how) {
   if (how == Refresh::epoch_only && !loader_.counters_have_moved()) return;
   // While a writer is active, or after one has crashed, the files may be ahead of the epoch. Trusting the epoch then
   // would show a COMMIT in the tables that are loaded afresh but not in the others.
-  bool is_quiet = lock_file_.counters().activity != Activity::writing;
+  bool is_quiet = !is_writing(lock_file_.counters().activity);
   if (how == Refresh::table_file && is_quiet && !loader_.may_be_stale()) return;
   // Without a lock file the epoch never moves, so this process counts the changes that it sees.
   SnapshotPtr unshared = saved_ && !lock_file_.is_shared() ? saved_.get() : nullptr;
-  ImagePtr before = file_state().image;
+  const uint64_t changes_before = loader_.changes_found();
   loader_.reload(saved_);
+  if (!writing_ && loader_.changes_found() != changes_before) {
+    last_foreign_change_ = next_logical_time();
+    files_.note_foreign_change();
+  }
   if (unshared && (!saved_ || saved_.get() != unshared)) ++local_steps;
   incarnation_ = loader_.incarnation();
-  adapt_memtable(before);
+  adapt_memtable();
 }
 
-void OnDemandStorage::adapt_memtable(const ImagePtr& before) {
+void OnDemandStorage::adapt_memtable() {
   if (!memtable_) return;
+  const SharedCounters& counters = lock_file_.counters();
+  // A DROP may still be called off until it starts a new incarnation.
+  if (!saved_ && counters.activity == Activity::dropping && memtable_->incarnation() == lock_file_.incarnation())
+    return;
   // If the files have the memtable's rows, a flush wrote them and then reported an error.
   if (!saved_ || memtable_->incarnation() != incarnation_ || saved_.get()->locate(memtable_->first_id()))
     return clear_memtable();
-  const ImagePtr& image = file_state().image;
-  bool same_file = before && image && before->stamp.same_file(image->stamp);
-  memtable_->follow(saved_.schema(), same_file ? FileSuccession::same
-                                     : before  ? FileSuccession::replaced
-                                               : FileSuccession::first);
+  auto dropped = counters.column_drops.positions(memtable_->column_drops(), file_state().column_drops);
+  if (dropped && memtable_->follow(saved_.schema(), *dropped)) return;
+  note_unsavable_rows(memtable_->rows(), "its columns were changed in a way that cannot be retraced");
+  clear_memtable();
+}
+
+void OnDemandStorage::note_unsavable_rows(uint64_t rows, std::string_view reason) {
+  if (std::exchange(unsavable_rows_, unsavable_rows_ + rows) == 0) unsavable_reason_ = reason;
+}
+
+void OnDemandStorage::report_unsavable_rows() {
+  std::lock_guard guard(mutex_);
+  if (uint64_t rows = std::exchange(unsavable_rows_, 0))
+    throw Error{ErrorKind::constraint,
+                concat(rows, rows == 1 ? " buffered row" : " buffered rows", " of table '", name_),
+                "' could not be saved after another process changed the table: ", unsavable_reason_};
+}
+
+uint64_t OnDemandStorage::find_last_foreign_change() {
+  std::lock_guard guard(mutex_);
+  if (!writing_ && !in_memory_) refresh(Refresh::all_files);
+  return last_foreign_change_;
+}
+
+bool OnDemandStorage::is_mostly_dead() {
+  // After a fallback the dead bytes may be all that is left of lost rows.
+  return !file_state().rows_before_fallback && quorvane::is_mostly_dead(*saved_.get(), file_state());
 }
 
 std::unique_lock<std::mutex> OnDemandStorage::lock_state(Refresh how) {
@@ -79,7 +118,7 @@ bool OnDemandStorage::surely_exists() {
 
 bool OnDemandStorage::is_idle() {
   std::lock_guard guard(mutex_);
-  return in_memory_ ? !saved_ : !memtable_;
+  return in_memory_ ? !saved_ : !memtable_ && unsavable_rows_ == 0;
 }
 
 bool OnDemandStorage::has_memtable_rows() {
@@ -119,7 +158,7 @@ std::optional<RowId> OnDemandStorage::add_to_memtable(const SchemaPtr& seen, std
   if (seen != saved_.schema() || (!memtable_ && !Memtable::accepts(*seen))) return std::nullopt;
   if (!in_memory_ && !lock_file_.is_shared()) return std::nullopt;
   RowId id{number_of(take_ids(1)) + 1};
-  if (!memtable_) memtable_.emplace(seen, incarnation_);
+  if (!memtable_) memtable_.emplace(seen, incarnation_, file_state().column_drops);
   memtable_->add(id, row);
   visible_ = nullptr;
   ++local_steps;
@@ -153,9 +192,10 @@ void OnDemandStorage::lock(CallContext& context) {
 void OnDemandStorage::unlock() {
   std::lock_guard guard(write_mutex_, std::adopt_lock);
   if (--lock_depth_ > 0) return;
+  files_.discard_unnamed_bytes();
   if (writing_) {
-    Activity writing = Activity::writing;
-    lock_file_.counters().activity.compare_exchange_strong(writing, Activity::none);
+    std::atomic<Activity>& activity = lock_file_.counters().activity;
+    if (is_writing(activity)) activity = Activity::none;
     std::lock_guard state(mutex_);
     writing_ = false;
   }
@@ -181,7 +221,34 @@ void OnDemandStorage::begin_write(CallContext& context) {
     writing_ = true;
   }
   activity = Activity::writing;
+  was_written = true;
+  lock_file_.counters().column_drops.settle(saved_.schema()->columns.size());
   if (writer_crashed || file_state().needs_recovery()) modify_files([&] { recover(writer_crashed, context); });
+  if (context.durability != DurabilityLevel::fast) sync_first_time();
+}
+
+void OnDemandStorage::sync_first_time() {
+  QV_ASSERT(lock_depth_ > 0);
+  if (files_.sync_before_naming() == Sync::yes) return;
+  BlobStore(path()).sync_all();
+  derived_files_.sync();
+  files_.note_foreign_change();
+  files_.sync_all();
+  catalog_.sync();
+  std::atomic<uint64_t>& never_synced = lock_file_.counters().never_synced;
+  never_synced = 0;
+  try {
+    lock_file_.sync();
+  } catch (const Error&) {
+    never_synced = 1;
+    throw;
+  }
+}
+
+void OnDemandStorage::begin_truncation() { lock_file_.counters().activity = Activity::truncating; }
+
+void OnDemandStorage::begin_dropping_columns(std::span<const size_t> positions) {
+  lock_file_.counters().column_drops.begin(positions, saved()->schema->columns.size());
 }
 
 void OnDemandStorage::recover(bool writer_crashed, CallContext& context) {
@@ -194,14 +261,29 @@ void OnDemandStorage::recover(bool writer_crashed, CallContext& context) {
 
 void OnDemandStorage::compact(CallContext& context) {
   files_.compact(*saved(), file_state().image, context);
+  finish_compaction(context);
+}
+
+void OnDemandStorage::rewrite(CallContext& context) {
+  const SnapshotPtr rows = saved();
+  files_.rewrite(*rows, keep_columns(*rows->schema), context);
+  finish_compaction(context);
+}
+
+void OnDemandStorage::finish_compaction(CallContext& context) {
+  retry_compaction_at_ = 0;
   move_epoch();
   reload();
+  if (!file_state().compacted_flags()) return;
   files_.recover(context);
   reload();
 }
 
 void OnDemandStorage::maybe_compact(CallContext& context) {
-  if (in_memory_ || !(file_state().compacted_flags() || is_due_for_compaction(file_state()))) return;
+  if (in_memory_) return;
+  const uint64_t appended = file_state().appended_bytes();
+  const bool is_due = appended >= retry_compaction_at_ && is_due_for_compaction(file_state());
+  if (!is_due && !file_state().compacted_flags()) return;
   try {
     modify_files([&] {
       if (!file_state().compacted_flags()) return compact(context);
@@ -209,6 +291,7 @@ void OnDemandStorage::maybe_compact(CallContext& context) {
       reload();
     });
   } catch (const Error&) {
+    retry_compaction_at_ = appended + kBytesBetweenCompactionAttempts;
   }
 }
 
@@ -250,7 +333,11 @@ void OnDemandStorage::invalidate() {
 void OnDemandStorage::finish_publishing() {
   QV_ASSERT(lock_depth_ > 0);
   move_epoch();
-  if (std::exchange(files_changed_, false)) return refresh(Refresh::all_files);
+  if (std::exchange(files_changed_, false)) {
+    refresh(Refresh::all_files);
+    if (saved_) lock_file_.counters().column_drops.settle(saved_.schema()->columns.size());
+    return;
+  }
   loader_.note_epoch(epoch());
   saved_.set_epoch(epoch());
 }
@@ -294,9 +381,10 @@ void OnDemandStorage::forget_declared_constraints(CallContext& context) {
     files_.write_schema(saved()->schema, context);
     reload();
   }
-  files_.sync(DurabilityLevel::safe);
+  files_.sync_all();
   for (Column& column : declared->columns) column.constraints = {};
   catalog_.declare_schema(name_, *declared, context);
+  catalog_.sync();
 }
 
 // Creating and dropping
@@ -307,26 +395,46 @@ void OnDemandStorage::finish_interrupted_drop(CallContext& context) {
     std::lock_guard guard(mutex_);
     lock_file_.attach_to_locked_file();
   }
-  if (lock_file_.counters().activity == Activity::dropping) drop(context);
+  if (lock_file_.counters().activity != Activity::dropping) return;
+  hide(sync_for_drop(context));
+  finish_drop(sync_for_drop(context), context);
 }
 
-void OnDemandStorage::begin_drop() {
-  {
-    std::lock_guard guard(mutex_);
-    lock_file_.counters().activity = Activity::dropping;
-    note_new_incarnation(0);
-    lock_file_.counters().created_incarnation = lock_file_.counters().incarnation.load();
-    move_epoch();
-    saved_ = {};
-    file_state() = {.restarts = file_state().restarts + 1};
-    loader_.forget();
-    codec_in_memory = BlockCodec::none;
-    writing_ = true;
+Sync OnDemandStorage::sync_for_drop(const CallContext& context) const {
+  return in_memory_ ? Sync::no : std::max(sync_for(context), files_.sync_before_naming());
+}
+
+void OnDemandStorage::hide(Sync sync) {
+  std::atomic<Activity>& activity = lock_file_.counters().activity;
+  const Activity before = activity.exchange(Activity::dropping);
+  try {
+    // This is the decision. If files were removed before it is durable, a power cut would leave half a table.
+    if (sync == Sync::yes) {
+      lock_file_.sync();
+      sync_directory_of(path());
+    }
+  } catch (const Error&) {
+    activity = before;
+    throw;
   }
+  std::lock_guard guard(mutex_);
+  note_new_incarnation(0);
+  lock_file_.counters().created_incarnation = lock_file_.counters().incarnation.load();
+  move_epoch();
+  saved_ = {};
+  file_state() = {.restarts = file_state().restarts + 1};
+  loader_.forget();
+  codec_in_memory = BlockCodec::none;
+  unsavable_rows_ = 0;
+  was_written = false;
+  writing_ = true;
+}
+
+void OnDemandStorage::remove_files() {
   if (in_memory_) return;
   modify_files([&] {
     files_.remove_all();
-    remove_derived_files_();
+    derived_files_.remove();
   });
 }
 
@@ -343,25 +451,44 @@ void OnDemandStorage::end_create_or_drop(SnapshotPtr rows) {
 }
 
 void OnDemandStorage::create(CallContext& context, FunctionRef<SnapshotPtr()> build) {
+  const Sync sync = in_memory_ ? Sync::no : sync_for(context);
+  hide(sync);
   SnapshotPtr rows;
   try {
-    begin_drop();
+    // While the table is hidden, the order in which its files reach the disk does not matter.
+    lock_file_.counters().never_synced = !in_memory_;
+    remove_files();
     rows = build();
+    if (sync == Sync::yes) sync_first_time();
   } catch (...) {
     try {
-      drop(context);
+      finish_drop(sync, context);
     } catch (const Error&) {
       // The table stays hidden, and the next holder of its lock removes the remains.
     }
     throw;
   }
   end_create_or_drop(std::move(rows));
+  was_written = true;
+  if (sync == Sync::yes) lock_file_.sync();
 }
 
 void OnDemandStorage::drop(CallContext& context) {
-  std::string listed = in_memory_ ? name_ : catalog_.owner_of(path()).value_or(name_);
-  begin_drop();
-  modify_files([&] { catalog_.remove(listed, context); });
+  hide(sync_for_drop(context));
+  try {
+    finish_drop(sync_for_drop(context), context);
+  } catch (const Error&) {
+    // The table is gone for everybody, so the DROP has succeeded.
+  }
+}
+
+void OnDemandStorage::finish_drop(Sync sync, CallContext& context) {
+  modify_files([&] {
+    const std::string listed = in_memory_ ? name_ : catalog_.owner_of(path()).value_or(name_);
+    remove_files();
+    catalog_.remove(listed, context);
+    if (sync == Sync::yes) catalog_.sync();
+  });
   end_create_or_drop();
   if (!in_memory_) remove_stale_temp_files(path().parent_path());
 }
@@ -380,11 +507,13 @@ void OnDemandStorage::reset_after_fork() {
     std::construct_at(&visible_);
     std::construct_at(&visible_from_);
     std::construct_at(&loader_, catalog_, name_, paths_, lock_file_);
-    std::construct_at(&files_, paths_, loader_.state(), catalog_.files());
+    std::construct_at(&files_, paths_, loader_.state(), lock_file_);
   }
   lock_depth_ = 0;
   writing_ = false;
   clear_memtable();
+  unsavable_rows_ = 0;
+  was_written = false;
 }
 
 }  // namespace quorvane

@@ -26,11 +26,18 @@ namespace quorvane {
 /// as well, or every side file too.
 enum class Refresh { epoch_only, table_file, all_files };
 
+/// The files that higher layers keep for a table, such as its indexes. Both functions run under the write lock.
+struct DerivedFiles {
+  std::function<void()> remove;  // Must be durable when it returns.
+  std::function<void()> sync;    // Syncs what was written while the table was never synced.
+};
+
+/// Returns a number that is higher than all that it returned before, to order events within this process.
+uint64_t next_logical_time();
+
 class OnDemandStorage {
  public:
-  /// `remove_derived_files` removes what higher layers keep on disk for the table, such as indexes. It runs under the
-  /// write lock whenever the table's own files are removed.
-  OnDemandStorage(Catalog&, std::string name, const Path&, bool in_memory, std::function<void()> remove_derived_files);
+  OnDemandStorage(Catalog&, std::string name, const Path&, bool in_memory, DerivedFiles);
 
   const std::string& name() const { return name_; }
   const Path& path() const { return paths_.table; }
@@ -51,6 +58,13 @@ class OnDemandStorage {
   /// Tells whether closing the table would lose nothing.
   bool is_idle();
   bool has_memtable_rows();
+  /// Checks all files, and returns `last_foreign_change()`.
+  uint64_t find_last_foreign_change();
+  /// Throws, once, if rows of the memtable were given up since the last call.
+  void report_unsavable_rows();
+
+  /// Set by every write of this process, and cleared by `close`.
+  std::atomic<bool> was_written = false;
 
   // These need the state mutex.
 
@@ -65,6 +79,12 @@ class OnDemandStorage {
   std::optional<RowId> add_to_memtable(const SchemaPtr& seen, std::span<const Value> row);
   bool is_due_for_auto_flush() const;
   Unflushed unflushed() const;
+  /// Returns the logical time at which this process last noticed a change that was not its own.
+  uint64_t last_foreign_change() const { return last_foreign_change_; }
+  /// Tells whether a rewrite would give back most of the table's space. It needs `lock_in_process` too.
+  bool is_mostly_dead();
+  /// Records that rows of the memtable are given up, since a change by another process leaves no place for them.
+  void note_unsavable_rows(uint64_t rows, std::string_view reason);
 
   uint64_t local_steps = 0;
   bool changed_by_id = false;
@@ -82,6 +102,13 @@ class OnDemandStorage {
 
   /// Refreshes the state, and runs crash recovery if the previous writer did not finish.
   void begin_write(CallContext&);
+
+  /// Syncs all files of a table that was never synced. From then on its writers protect them against power cuts.
+  void sync_first_time();
+
+  /// Announces, before the files change, that the rows or these columns are about to go.
+  void begin_truncation();
+  void begin_dropping_columns(std::span<const size_t> positions);
 
   /// Returns the snapshot without the memtable.
   SnapshotPtr saved();
@@ -109,6 +136,8 @@ class OnDemandStorage {
   void reload();
   /// Compacts all side files into row groups, and removes them.
   void compact(CallContext&);
+  /// Does the same into a new file, without any dead space.
+  void rewrite(CallContext&);
   /// Compacts side files that have grown large, and removes those that are compacted already. Errors are swallowed: the
   /// preceding change stands, and the next writer tries again.
   void maybe_compact(CallContext&);
@@ -119,6 +148,7 @@ class OnDemandStorage {
   /// Makes the table appear after `build` has listed it in the catalog and returned its rows. Until then it looks like
   /// an interrupted DROP, so a crash leaves no table.
   void create(CallContext&, FunctionRef<SnapshotPtr()> build);
+  /// Throws only while the table is still there. What cannot be removed is left to the next holder of the lock.
   void drop(CallContext&);
   void finish_interrupted_drop(CallContext&);
 
@@ -126,11 +156,15 @@ class OnDemandStorage {
 
  private:
   void refresh(Refresh);
-  void adapt_memtable(const ImagePtr& before);
+  void adapt_memtable();
+  void finish_compaction(CallContext&);
   void recover(bool writer_crashed, CallContext&);
-  /// Hides the table from all processes and removes its files. If this process crashes before `end_create_or_drop`, the
-  /// next holder of the lock finishes the DROP.
-  void begin_drop();
+  /// Hides the table from all processes. If this process crashes before `end_create_or_drop`, the next holder of the
+  /// lock finishes the DROP.
+  void hide(Sync);
+  void remove_files();
+  void finish_drop(Sync, CallContext&);
+  Sync sync_for_drop(const CallContext&) const;
   void end_create_or_drop(SnapshotPtr rows = nullptr);
   void move_epoch();
   void invalidate();
@@ -139,7 +173,7 @@ class OnDemandStorage {
   const std::string name_;
   const TablePaths paths_;
   const bool in_memory_;
-  const std::function<void()> remove_derived_files_;
+  const DerivedFiles derived_files_;
   LockFile lock_file_;
 
   // The in-process half of the write lock, and what it guards.
@@ -148,6 +182,7 @@ class OnDemandStorage {
   TableLoader loader_;
   TableFiles files_;
   bool files_changed_ = false;
+  uint64_t retry_compaction_at_ = 0;  // After a failed compaction, the size that the side files must reach for another.
 
   // The state mutex, and what it guards.
   std::mutex mutex_;
@@ -155,7 +190,10 @@ class OnDemandStorage {
   bool writing_ = false;
   LazySnapshot saved_;
   uint64_t incarnation_ = 0;
+  uint64_t last_foreign_change_ = 0;
   std::optional<Memtable> memtable_;
+  uint64_t unsavable_rows_ = 0;
+  std::string unsavable_reason_;
   SnapshotPtr visible_;       // Caches the snapshot including the memtable, while there is one.
   SnapshotPtr visible_from_;  // The snapshot that `visible_` was built from.
 };

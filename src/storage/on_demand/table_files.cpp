@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "storage/format/blob_store.h"
 #include "storage/format/stale_temporaries.h"
 #include "storage/on_demand/compaction.h"
 #include "storage/on_demand/replay.h"
@@ -13,31 +12,19 @@
 namespace quorvane {
 namespace {
 
-void sync_if_exists(const Path& path) {
-  if (std::optional<File> file = File::open_if_exists(path, File::Mode::read)) file->sync();
-}
-
 void remove_if_exists(const Path& path) {
   if (file_stamp(path)) remove_file(path);
 }
 
-bool has_updates(std::span<const ChangeSet> changes) {
-  return std::ranges::any_of(changes, [](const ChangeSet& change) { return !change.updates.empty(); });
-}
-
-void sync_blobs(const Path& table) {
-  for (const Path& directory : {blob_store_dir(table) / "objects", blob_store_dir(table)}) {
-    for (const std::string& name : list_directory(directory)) sync_if_exists(directory / name);
-    sync_if_exists(directory);
+void note_appended(std::span<const ChangeSet> changes, FileState& state) {
+  for (const ChangeSet& change : changes) {
+    state.appended_rows += change.insert_ids.size();
+    state.log_names_rows |= change.names_rows();
+    state.log_has_updates |= !change.updates.empty();
   }
 }
 
 }  // namespace
-
-TableFiles::TableFiles(const TablePaths& paths, FileState& state, std::vector<Path> catalog_files)
-    : paths_(paths), state_(state), listing_files_(std::move(catalog_files)) {
-  listing_files_.push_back(beside(paths.table, ".lock"));
-}
 
 void TableFiles::close_handles() {
   delta_.reset();
@@ -73,23 +60,38 @@ void TableFiles::append(Part part, std::string_view bytes) {
   unsynced_ |= part;
 }
 
+/// Above "fast", a change that survives a power cut must find all earlier ones there, also those in other files.
+void TableFiles::sync_earlier_appends(const CallContext& context) {
+  if (context.durability == DurabilityLevel::fast) return;
+  if (state_.delta.end > 0) sync_if_exists(paths_.delta);
+  if (state_.log.end > 0) sync_if_exists(paths_.log);
+}
+
+void TableFiles::append_to_log(std::string_view records, const CallContext& context) {
+  if (state_.log.end == 0) sync_earlier_appends(context);
+  append(log, records);
+}
+
 void TableFiles::recover(CallContext& context) {
   if (state_.compacted_flags()) return finish_compaction(context);
   if (state_.committed_elsewhere) {
+    sync_deciding_log(paths_.table, *state_.committed_elsewhere);
     std::string commit = encode_log_commit(*state_.committed_elsewhere);
     handle_of(log).write(state_.log.end, commit);
     state_.log.end += commit.size();
-    unsynced_ |= log;
   }
   if (state_.log.size > state_.log.end) handle_of(log).resize(state_.log.end);
   if (state_.delta.size > state_.delta.end) handle_of(delta).resize(state_.delta.end);
+  // Otherwise a power cut could mix pages of the old tail with those of the next appends.
+  for (const Path* file : {&paths_.log, &paths_.delta}) sync_if_exists(*file);
 }
 
 ImagePtr TableFiles::create(const Snapshot& rows, CallContext& context) {
   for (const Path* side_file : {&paths_.delta, &paths_.log, &paths_.store}) remove_if_exists(*side_file);
-  WriteOptions options{.exclusive = true, .sync = sync_before_naming(false, context)};
-  ImagePtr image = quorvane::rewrite(rows, keep_columns(*rows.schema), paths_.table, options, context);
-  if (options.sync == Sync::no) unsynced_ |= table | directory;
+  note_named_extents();
+  WriteOptions options{.exclusive = true, .sync = sync_before_naming()};
+  ImagePtr image = quorvane::rewrite(rows, nullptr, keep_columns(*rows.schema), paths_.table, options, context);
+  named_.reset();
   return image;
 }
 
@@ -100,19 +102,20 @@ void TableFiles::write_side_file(WriteTarget target, std::span<const ChangeSet> 
   if (target == WriteTarget::delta) {
     append(delta, encode_delta_record(first.insert_ids, *first.inserts, schema));
     state_.delta_columns = schema.columns.size();
-    return;
+  } else {
+    LogTransaction transaction = new_log_transaction(context);
+    append_to_log(target == WriteTarget::log_batch
+                      ? encode_log_batch(first.insert_ids[0], *first.inserts, schema, transaction.seconds)
+                      : encode_log_records(transaction, changes, schema).append(encode_log_commit(transaction)),
+                  context);
   }
-  LogTransaction transaction = new_log_transaction(context);
-  append(log, target == WriteTarget::log_batch
-                  ? encode_log_batch(first.insert_ids[0], *first.inserts, schema, transaction.seconds)
-                  : encode_log_records(transaction, changes, schema).append(encode_log_commit(transaction)));
-  state_.log_has_updates |= has_updates(changes);
+  note_appended(changes, state_);
 }
 
 void TableFiles::prepare(const LogTransaction& transaction, std::span<const ChangeSet> changes,
-                         const TableSchema& schema) {
-  append(log, encode_log_records(transaction, changes, schema));
-  state_.log_has_updates |= has_updates(changes);
+                         const TableSchema& schema, CallContext& context) {
+  append_to_log(encode_log_records(transaction, changes, schema), context);
+  note_appended(changes, state_);
   state_.log_has_multi_table = true;
 }
 
@@ -126,13 +129,12 @@ void TableFiles::replace_delta_store(std::span<const ChangeSet> changes, const T
     store.add_deletions(change.deletes);
   }
 
+  sync_earlier_appends(context);
   TemporaryFile file(paths_.store);
   store.write(file.file());
-  if (state_.store || context.durability != DurabilityLevel::fast) file.file().sync();
   FileStamp stamp = file.file().stamp();
-  file.replace_target(Sync::no);
+  file.replace_target(state_.store ? Sync::yes : sync_before_naming());
   state_.store = stamp;
-  unsynced_ |= table | directory;
 }
 
 uint32_t TableFiles::compaction_flags() const {
@@ -142,27 +144,45 @@ uint32_t TableFiles::compaction_flags() const {
   return flags;
 }
 
-Sync TableFiles::sync_before_naming(bool replaces_files, const CallContext& context) {
-  if (replaces_files || context.durability != DurabilityLevel::fast) return Sync::yes;
-  unsynced_ |= blobs;
-  return Sync::no;
+/// Groups that take the place of side files are always synced: those may have reached the disk long ago.
+Sync TableFiles::sync_for_groups() const {
+  return compaction_flags() & ~kCodecFlags ? Sync::yes : sync_before_naming();
+}
+
+void TableFiles::note_named_extents() {
+  if (!named_) named_ = {file_stamp(paths_.table), BlobStore(paths_.table).extent()};
+}
+
+void TableFiles::discard_unnamed_bytes() noexcept try {
+  const std::optional<Extents> named = std::exchange(named_, std::nullopt);
+  if (!named) return;
+  const std::optional<FileStamp> now = file_stamp(paths_.table);
+  // A new file may have taken its name before the error, and then it names the blobs.
+  if (now && !(named->table && named->table->same_file(*now))) return;
+  if (now && now->size > named->table->size) File(paths_.table, File::Mode::write).resize(named->table->size);
+  BlobStore(paths_.table).cut_back_to(named->blobs);
+} catch (const std::exception&) {
+  // The bytes stay as dead space.
 }
 
 ImagePtr TableFiles::write_groups_ahead(const Snapshot& rows, const ImagePtr& image, CallContext& context) {
-  Sync sync = sync_before_naming(compaction_flags() & ~kCodecFlags, context);
-  StreamingChange file(image, sync, context);
-  quorvane::compact(rows, *image, file, sync, context);
+  note_named_extents();
+  StreamingChange file(image, sync_for_groups(), context);
+  quorvane::compact(rows, *image, file, sync_for_groups(), context);
   return file.unpublished();
 }
 
 void TableFiles::compact(const Snapshot& rows, const ImagePtr& image, CallContext& context) {
-  if (is_mostly_dead_after_compaction(rows, *image)) return rewrite(rows, keep_columns(*rows.schema), context);
+  // A header whose footer is missing must never find other bytes in its place.
+  if (state_.rows_before_fallback || is_mostly_dead_after_compaction(rows, *image))
+    return rewrite(rows, keep_columns(*rows.schema), context);
   if (state_.log_has_multi_table) commit_in_other_logs(paths_.table);
-  uint32_t flags = compaction_flags();
-  Sync sync = sync_before_naming(flags & ~kCodecFlags, context);
-  StreamingChange file(image, sync, context);
-  quorvane::compact(rows, *image, file, sync, context);
-  file.add({.flags = flags});
+  note_named_extents();
+  StreamingChange file(image, sync_for_groups(), context);
+  quorvane::compact(rows, *image, file, sync_for_groups(), context);
+  file.add({.flags = compaction_flags()});
+  file.write_footer();
+  named_.reset();
   file.publish();
   unsynced_ |= table;
 }
@@ -170,13 +190,17 @@ void TableFiles::compact(const Snapshot& rows, const ImagePtr& image, CallContex
 void TableFiles::rewrite(const Snapshot& rows, const SchemaChange& columns, CallContext& context) {
   if (state_.log_has_multi_table) commit_in_other_logs(paths_.table);
   remove_stale_temp_files(paths_.table.parent_path());
+  note_named_extents();
   WriteOptions options{.flags = compaction_flags(), .sync = Sync::yes};
   if (state_.image) options.created_secs = state_.image->header.created_secs;
-  quorvane::rewrite(rows, columns, paths_.table, options, context);
+  quorvane::rewrite(rows, state_.image.get(), columns, paths_.table, options, context);
+  named_.reset();
 }
 
 void TableFiles::write_schema(SchemaPtr schema, CallContext& context) {
-  publish(state_.image, {.schema = std::move(schema)}, sync_before_naming(false, context), context);
+  sync_earlier_appends(context);
+  named_.reset();
+  publish(state_.image, {.schema = std::move(schema)}, sync_before_naming(), context);
   unsynced_ |= table;
 }
 
@@ -205,7 +229,7 @@ void TableFiles::finish_compaction(CallContext& context) {
 
 void TableFiles::remove_all() {
   close_handles();
-  unsynced_ |= directory | listing;
+  named_.reset();
   try {
     commit_in_other_logs(paths_.table);
   } catch (const Error& error) {
@@ -216,8 +240,8 @@ void TableFiles::remove_all() {
 }
 
 void TableFiles::sync(DurabilityLevel level) {
-  if (level == DurabilityLevel::max) sync_parts(~blobs);
-  if (level == DurabilityLevel::safe) sync_parts(table | directory | listing);
+  if (level == DurabilityLevel::max) sync_parts(table | delta | log | directory);
+  if (level == DurabilityLevel::safe) sync_parts(table | directory);
 }
 
 void TableFiles::sync_all() { sync_parts(~0u); }
@@ -226,12 +250,11 @@ void TableFiles::sync_parts(unsigned parts) {
   std::lock_guard guard(syncing_);
   unsigned due = unsynced_.fetch_and(~parts) & parts;
   try {
-    if (due & blobs) sync_blobs(paths_.table);
-    if (due & table) std::ranges::for_each(std::array{paths_.table, paths_.store}, sync_if_exists);
-    if (due & delta) sync_if_exists(paths_.delta);
-    if (due & log) sync_if_exists(paths_.log);
-    if (due & listing) std::ranges::for_each(listing_files_, sync_if_exists);
-    if (due & directory) sync_if_exists(paths_.table.parent_path());
+    if (due & foreign) sync_if_exists(paths_.store);
+    if (due & (foreign | table)) sync_if_exists(paths_.table);
+    if (due & (foreign | delta)) sync_if_exists(paths_.delta);
+    if (due & (foreign | log)) sync_if_exists(paths_.log);
+    if (due & (foreign | directory)) sync_if_exists(paths_.table.parent_path());
   } catch (const Error&) {
     unsynced_ |= due;
     throw;

@@ -1,6 +1,10 @@
 // The operations with which the holder of the write lock modifies a table's files. Each becomes visible atomically,
 // through one append, one rename or one write of the header. Appends keep the FileState current. After any other
 // operation, and after an error, the caller must reload it.
+//
+// What keeps a table whole in a power cut is the order of syncs: nothing is named, by a header or a rename, before it
+// is durable, and nothing is removed before its replacement is. That holds at every durability level, except for a
+// table that was never synced and so has nothing to lose. The level only says which appends and headers are synced.
 #pragma once
 
 #include <atomic>
@@ -9,6 +13,7 @@
 #include <span>
 #include <vector>
 
+#include "storage/format/blob_store.h"
 #include "storage/on_demand/table_loader.h"
 #include "storage/on_demand/write_target.h"
 #include "storage/snapshot/schema_change.h"
@@ -17,7 +22,11 @@ namespace quorvane {
 
 class TableFiles {
  public:
-  TableFiles(const TablePaths& paths, FileState& state, std::vector<Path> catalog_files);
+  TableFiles(const TablePaths& paths, FileState& state, const LockFile& lock_file)
+      : paths_(paths), state_(state), lock_file_(lock_file) {}
+
+  /// Says whether new data must be synced before it is named.
+  Sync sync_before_naming() const { return lock_file_.counters().never_synced ? Sync::no : Sync::yes; }
 
   /// Crash recovery: truncates torn tails, closes a transaction that another log has committed, and finishes a
   /// compaction whose header is already written.
@@ -30,7 +39,7 @@ class TableFiles {
   void write_side_file(WriteTarget, std::span<const ChangeSet>, const TableSchema&, CallContext&);
 
   /// The two phases of a multi-table transaction: its changes first, its Commit record later.
-  void prepare(const LogTransaction&, std::span<const ChangeSet>, const TableSchema&);
+  void prepare(const LogTransaction&, std::span<const ChangeSet>, const TableSchema&, CallContext&);
   void commit(const LogTransaction&);
 
   /// Writes row groups for all that the snapshot has beyond `image`, and returns an image that includes them. No header
@@ -47,6 +56,10 @@ class TableFiles {
   void write_schema(SchemaPtr, CallContext&);
   void write_codec(BlockCodec, CallContext&);
 
+  /// Gives back the disk space of groups and blobs that were written but that no header has named, because the write
+  /// failed or was abandoned. No snapshot that has them may be read afterwards. It reports no error.
+  void discard_unnamed_bytes() noexcept;
+
   /// Removes all files but the lock file.
   void remove_all();
 
@@ -54,13 +67,22 @@ class TableFiles {
 
   /// Syncs what the durability level promises when a call returns.
   void sync(DurabilityLevel);
+  /// Syncs all changes so far, of whichever process. It assumes that the table is not in the state `never_synced`.
   void sync_all();
+  /// Makes the next `sync_all` sync every file, because another process has written some.
+  void note_foreign_change() { unsynced_ |= foreign; }
 
   void reset_after_fork() { std::construct_at(&syncing_); }
 
  private:
-  /// Bit flags for what was written but not yet synced. `table` includes ".deltastore".
-  enum Part : unsigned { table = 1, delta = 2, log = 4, directory = 8, listing = 16, blobs = 32 };
+  /// Bit flags for what was written but not yet synced.
+  enum Part : unsigned { table = 1, delta = 2, log = 4, directory = 8, foreign = 16 };
+
+  /// The sizes of the files before unnamed bytes were added.
+  struct Extents {
+    std::optional<FileStamp> table;
+    BlobStoreExtent blobs;
+  };
 
   void append(Part, std::string_view bytes);
   File& handle_of(Part);
@@ -68,17 +90,21 @@ class TableFiles {
   void replace_delta_store(std::span<const ChangeSet>, const TableSchema&, CallContext&);
   void finish_compaction(CallContext&);
   uint32_t compaction_flags() const;
-  Sync sync_before_naming(bool replaces_files, const CallContext&);
+  Sync sync_for_groups() const;
+  void sync_earlier_appends(const CallContext&);
+  void append_to_log(std::string_view records, const CallContext&);
+  void note_named_extents();
   void sync_parts(unsigned parts);
 
   const TablePaths& paths_;
   FileState& state_;
-  std::vector<Path> listing_files_;
+  const LockFile& lock_file_;
+  std::optional<Extents> named_;  // Set while there are unnamed bytes.
   std::optional<File> delta_;
   std::optional<File> log_;
   uint64_t restarts_ = 0;  // The value of `FileState::restarts` for which the handles were opened.
   std::mutex syncing_;
-  std::atomic<unsigned> unsynced_ = table | delta | log | directory | listing;
+  std::atomic<unsigned> unsynced_ = foreign;
 };
 
 }  // namespace quorvane

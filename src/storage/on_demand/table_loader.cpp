@@ -5,6 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/error.h"
+#include "base/sorted.h"
 #include "storage/catalog/catalog.h"
 #include "storage/on_demand/replay.h"
 #include "storage/side_files/delta_store.h"
@@ -40,12 +41,20 @@ bool footer_is_missing(const File& file) {
   return start.find_first_not_of('\0') == start.npos;
 }
 
-void replay_delta_records(std::string_view bytes, FileState& state, ChangeReplayer& changes) {
+/// Replays ".delta", except for the records at its end that hold nothing but the ascending `uncommitted` ids.
+void replay_delta_records(std::string_view bytes, const RowIds& uncommitted, FileState& state,
+                          ChangeReplayer& changes) {
+  auto is_uncommitted = [&](RowId id) { return std::ranges::binary_search(uncommitted, id); };
+  std::vector<DeltaRecord> held_back;
   while (std::optional<DeltaRecord> record = parse_delta_record(bytes)) {
-    changes.add(*record);
-    state.delta_columns = record->columns.size();
-    state.delta.end += record->size;
     bytes.remove_prefix(record->size);
+    if (std::ranges::all_of(held_back.emplace_back(*std::move(record)).ids, is_uncommitted)) continue;
+    for (const DeltaRecord& kept : held_back) {
+      changes.add(kept);
+      state.delta_columns = kept.columns.size();
+      state.delta.end += kept.size;
+    }
+    held_back.clear();
   }
 }
 
@@ -57,39 +66,65 @@ void replay_delta_store(std::string_view bytes, const Path& path, ChangeReplayer
   }
 }
 
-/// Replays a redo-only log, whose changes may be in the other files too. It starts at the checkpoint in ".wal.meta" and
-/// skips inserts that the row groups already have.
-void replay_redo_log(std::string_view records, const Path& path, FileState& state, ChangeReplayer& changes) {
+/// Consumes the header of a log that is read from its start. Returns false for an empty log.
+bool read_log_header(std::string_view& log, FileState& state) {
+  if (state.log.end > 0) return true;
+  std::optional<LogHeader> header = parse_log_header(log);
+  if (!header) return false;
+  state.log_header = *header;
+  state.needs_compaction |= !header->has_checksums || !header->owns_rows;
+  state.log.end = kLogHeaderSize;
+  log.remove_prefix(kLogHeaderSize);
+  return true;
+}
+
+/// Throws if the log goes on after a bad record. Reading only up to it would silently lose acknowledged changes.
+void refuse_damage(std::string_view records, const LogEnd& end, const Path& path, const FileState& state) {
+  const uint64_t offset = state.log.end + end.whole;
+  if (!is_log_damaged(records.substr(end.whole), offset, state.log_header)) return;
+  throw Error{ErrorKind::invalid_data, concat(end.fault, " at byte ", offset, " of '", path.native(), "'"),
+              concat(". Later records are intact, so the file is damaged. Restore it from a backup, or truncate it to ",
+                     offset, " bytes to give up all changes from there on")};
+}
+
+/// What a redo-only log adds to the other files, which may have its changes too, and even its uncommitted rows.
+struct Redo {
+  std::vector<RowChange> changes;
+  RowIds uncommitted;  // Ascending.
+};
+
+/// Finds nothing if the checkpoint in ".wal.meta" is at the end. Otherwise inserts and deletions count from the start
+/// of the log, unless the row groups have the row, and updates from the checkpoint.
+Redo read_redo_log(std::string_view records, const Path& path, FileState& state) {
   std::string meta = read_file(meta_file_of(path)).value_or("");
-  uint64_t start = meta.size() == sizeof(uint64_t) ? load<uint64_t>(meta.data()) : 0;
-  RowId stored = state.highest_id;
-  auto report = [&](RowChange&& change) {
-    if (change.kind != RowChange::Kind::insert || change.id > stored) changes.add(std::move(change));
-  };
-  read_log_records(records, state.log_header, report, std::max<uint64_t>(start, kLogHeaderSize) - kLogHeaderSize);
+  uint64_t checkpoint =
+      std::max<uint64_t>(meta.size() == sizeof(uint64_t) ? load<uint64_t>(meta.data()) : 0, kLogHeaderSize);
+  Redo redo;
+  if (!records.empty() && checkpoint != state.log.size) {
+    RowIds committed;
+    auto report = [&](RowChange&& change) {
+      if (change.kind == RowChange::Kind::insert) committed.push_back(change.id);
+      if (change.kind != RowChange::Kind::insert || change.id > state.highest_id)
+        redo.changes.push_back(std::move(change));
+    };
+    LogEnd end = read_log_records(records, state.log_header, report, checkpoint - kLogHeaderSize);
+    refuse_damage(records, end, path, state);
+    std::ranges::set_difference(sorted_without_repeats(std::move(end.uncommitted_inserts)),
+                                sorted_without_repeats(std::move(committed)), std::back_inserter(redo.uncommitted));
+  }
   state.log.end = state.log.size;
+  return redo;
 }
 
 /// Returns false if the log grew while the deciding log was consulted about its last transaction.
 bool replay_log(std::string_view bytes, const TablePaths& paths, FileState& state, ChangeReplayer& changes) {
-  if (state.log.end == 0) {
-    std::optional<LogHeader> header = parse_log_header(bytes);
-    if (!header) return true;
-    state.log_header = *header;
-    state.needs_compaction |= !header->has_checksums || !header->owns_rows;
-    state.log.end = kLogHeaderSize;
-    bytes.remove_prefix(kLogHeaderSize);
-  }
-  if (!state.log_header.owns_rows) {
-    if (state.log.end < state.log.size) replay_redo_log(bytes, paths.log, state, changes);
-    return true;
-  }
-
   auto report = [&](RowChange&& change) {
+    state.log_names_rows |= change.kind != RowChange::Kind::insert;
     state.log_has_updates |= change.kind == RowChange::Kind::update;
     changes.add(std::move(change));
   };
   LogEnd end = read_log_records(bytes, state.log_header, report);
+  refuse_damage(bytes, end, paths.log, state);
   state.log_has_multi_table |= !end.multi_table.empty();
   if (end.records > 0) state.committed_elsewhere.reset();
   bool is_decided = end.open && is_decided_elsewhere(paths.table, end.open->transaction);
@@ -136,8 +171,12 @@ void TableLoader::note_epoch(TableEpoch epoch) {
 
 TableLoader::FileVersion TableLoader::current_version() {
   const SharedCounters& counters = lock_.counters();
-  FileVersion version{
-      lock_.epoch(), lock_.incarnation(), counters.activity == Activity::dropping, file_stamp(paths_.table), {}};
+  FileVersion version{lock_.epoch(),
+                      lock_.incarnation(),
+                      counters.activity == Activity::dropping,
+                      file_stamp(paths_.table),
+                      {},
+                      counters.column_drops.progress()};
   if (!version.table || !file_ || !version.table->same_file(file_identity_)) {
     file_ = File::open_if_exists(paths_.table, File::Mode::read);
     version.table = file_ ? std::optional(file_identity_ = file_->stamp()) : std::nullopt;
@@ -182,7 +221,8 @@ TableLoader::Reading TableLoader::read(const FileVersion& version, bool is_last_
   } catch (const Error& error) {
     if (!is_last_resort || error.kind() != ErrorKind::invalid_data || !footer_is_missing(*file_)) throw;
     reading.state.image = open_at_last_whole_footer(paths_.table);
-    if (!reading.state.image || reading.state.image->header.live_rows == 0) throw;
+    if (!reading.state.image) throw;
+    reading.state.rows_before_fallback = read_file_header(*file_).live_rows;
     reading.state.needs_compaction = true;
   }
   read_side_files(reading);
@@ -200,8 +240,11 @@ void TableLoader::read_side_files(Reading& reading) const {
                    (state.log_header.owns_rows || (log_size == state.log.size && delta_size == state.delta.size));
   if (!reading.from_start && !only_grew) {
     reading.from_start = true;
-    state = {.image = state.image, .needs_compaction = state.needs_compaction};
+    state = {.image = state.image,
+             .needs_compaction = state.needs_compaction,
+             .rows_before_fallback = state.rows_before_fallback};
   }
+  if (!reading.from_start && !state.log_header.owns_rows) return;  // Nothing has changed.
   if (reading.from_start && store) reading.store = read_file(paths_.store).value_or("");
   state.store = store;
   state.delta.size = delta_size;
@@ -241,13 +284,18 @@ bool TableLoader::install(Reading& reading, const FileVersion& version, LazySnap
   ChangeSet change;
   if (schema && (!reading.delta.empty() || !reading.log.empty() || (reading.from_start && state.store))) {
     ChangeReplayer changes(*schema);
-    replay_delta_records(reading.delta, state, changes);
+    std::string_view log = reading.log;
+    const bool has_log = read_log_header(log, state);
+    Redo redo = has_log && !state.log_header.owns_rows ? read_redo_log(log, paths_.log, state) : Redo{};
+    replay_delta_records(reading.delta, redo.uncommitted, state, changes);
     if (reading.from_start && state.store) replay_delta_store(reading.store, paths_.store, changes);
-    if (!replay_log(reading.log, paths_, state, changes)) return false;
+    for (RowChange& row : redo.changes) changes.add(std::move(row));
+    if (has_log && state.log_header.owns_rows && !replay_log(log, paths_, state, changes)) return false;
     state.highest_id = std::max(state.highest_id, changes.highest_inserted());
     // An update or deletion of an id that is not given out yet would hit the row that gets this id later.
     state.needs_compaction |= changes.highest_named() > state.highest_id;
     change = changes.finish();
+    state.appended_rows += change.insert_ids.size();
   }
 
   if (start) {
@@ -255,6 +303,8 @@ bool TableLoader::install(Reading& reading, const FileVersion& version, LazySnap
     start->epoch = version.epoch;
   }
   if (reading.from_start) table = start ? LazySnapshot(std::make_shared<Snapshot>(*std::move(start))) : LazySnapshot();
+  changes_found_ += reading.from_start || change.inserts || change.names_rows();
+  if (schema) state.column_drops = version.column_drops.drops_in(schema->columns.size());
   version_.reset();
   if (change.inserts || change.names_rows()) table.add(std::move(change));
   table.set_epoch(version.epoch);

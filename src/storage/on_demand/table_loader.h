@@ -31,16 +31,22 @@ struct FileState {
   AppendFileState delta;
   AppendFileState log;
   LogHeader log_header;
-  size_t delta_columns = 0;  // The number of columns in the records of ".delta".
+  size_t delta_columns = 0;     // The number of columns in the records of ".delta".
+  uint64_t appended_rows = 0;   // The rows that ".delta" and the log insert, deleted since or not.
+  bool log_names_rows = false;  // The log has updates or deletions.
   bool log_has_updates = false;
   bool log_has_multi_table = false;
   /// A multi-table transaction at the end of the log that lacks its Commit here, but has it in the deciding log.
   std::optional<LogTransaction> committed_elsewhere;
   /// True if nothing may be appended until the side files have been compacted.
   bool needs_compaction = false;
+  /// Set if the header names a footer that is missing, so that `image` is an older state: the rows that it counted.
+  std::optional<uint64_t> rows_before_fallback;
+  uint64_t column_drops = 0;  // How far into the ColumnDropJournal the schema is.
   RowId highest_id = {};
   uint64_t restarts = 0;  // Incremented whenever the side files may have been replaced.
 
+  uint64_t appended_bytes() const { return delta.end + log.end; }
   uint32_t compacted_flags() const {
     return image ? image->header.flags & (kDeltaCompactedFlag | kLogCompactedFlag) : 0;
   }
@@ -68,6 +74,8 @@ class TableLoader {
   /// The holder of the write lock updates this state as it appends.
   FileState& state() { return state_; }
   void note_epoch(TableEpoch epoch);
+  /// Counts the reloads that found the table changed.
+  uint64_t changes_found() const { return changes_found_; }
   uint64_t incarnation() const { return version_ ? version_->incarnation : 0; }
 
  private:
@@ -78,9 +86,12 @@ class TableLoader {
     bool dropping;
     std::optional<FileStamp> table;
     std::string header;
+    ColumnDropJournal::Progress column_drops;
 
     bool same_groups(const FileVersion&) const;
-    bool same_state(const FileVersion& other) const { return epoch == other.epoch && same_groups(other); }
+    bool same_state(const FileVersion& other) const {
+      return epoch == other.epoch && column_drops == other.column_drops && same_groups(other);
+    }
   };
   struct Reading;
 
@@ -98,6 +109,7 @@ class TableLoader {
   FileStamp file_identity_;
   std::optional<FileVersion> version_;
   FileState state_;
+  uint64_t changes_found_ = 0;
 };
 
 /// Returns a snapshot of the row groups alone, without side files.

@@ -21,8 +21,14 @@ constexpr size_t kLargestLoggedBlob = 64 << 10;
 constexpr uint64_t kRecordBytes = 37;
 constexpr uint64_t kCellBytes = 7;
 
-uint64_t log_compaction_threshold(const FileState& files) {
+uint64_t bulk_update_threshold(const FileState& files) {
   return std::max(kCompactionThreshold, files.image ? files.image->stamp.size / 16 : 0);
+}
+
+uint64_t log_compaction_threshold(const FileState& files) {
+  // Scattered updates and deletions make a compaction rewrite much of the table, so a large table waits for more.
+  if (!files.log_names_rows && !files.store) return kCompactionThreshold;
+  return bulk_update_threshold(files);
 }
 
 bool has_large_blob(const arrow::Array& values) {
@@ -84,7 +90,9 @@ std::optional<WriteTarget> target_for_plain_rows(const ChangeSet& change, const 
   if (rows.num_columns() != std::ssize(schema.columns) || !are_plain_rows(rows, schema)) return std::nullopt;
   if (files.delta.end > 0 && files.delta_columns != schema.columns.size()) return std::nullopt;
   if (bytes_in(rows) + ids.size() * sizeof(RowId) > kLargestSmallChange) return WriteTarget::groups;
-  if (durability == DurabilityLevel::fast || ids.size() == 1) return WriteTarget::delta;
+  if (durability == DurabilityLevel::fast) return WriteTarget::delta;
+  if (ids.size() == 1 && may_append_to_delta(files, encode_delta_record(ids, rows, schema).size(), durability))
+    return WriteTarget::delta;
   bool consecutive = number_of(ids.back()) - number_of(ids[0]) == ids.size() - 1;
   return consecutive ? std::optional(WriteTarget::log_batch) : std::nullopt;
 }
@@ -124,11 +132,16 @@ WriteTarget choose_write_target(std::span<const ChangeSet> changes, const TableS
   if (size.updated == 0)
     return rows_in_touched_segments(changes, *before()) < 2 * size.deleted ? WriteTarget::groups
                                                                            : WriteTarget::delta_store;
-  if (size.update_bytes >= log_compaction_threshold(files) ||
+  if (size.update_bytes >= bulk_update_threshold(files) ||
       size.updated >= rows_in_touched_segments(changes, *before()) / 10)
     return WriteTarget::groups;
   // The log is replayed after the delta store, so an older update in the log would hide a newer one in the store.
   return files.log_has_updates ? WriteTarget::log : WriteTarget::delta_store;
+}
+
+bool may_append_to_delta(const FileState& files, uint64_t bytes, DurabilityLevel durability) {
+  return durability == DurabilityLevel::fast ||
+         (files.log.end == 0 && files.delta.end % kDiskPageSize + bytes <= kDiskPageSize);
 }
 
 bool is_due_for_compaction(const FileState& files) {

@@ -6,7 +6,7 @@
 namespace quorvane {
 namespace {
 
-static_assert(sizeof(SharedCounters) == 64 && std::atomic<uint64_t>::is_always_lock_free);
+static_assert(sizeof(SharedCounters) == 1024 && std::atomic<uint64_t>::is_always_lock_free);
 
 Path lock_file_path(const Path& table) { return beside(table, ".lock"); }
 
@@ -17,11 +17,15 @@ LockFile::LockFile(const Path& table) : path_(lock_file_path(table)) {}
 void LockFile::attach() {
   File file(path_, File::Mode::create);
   FileStamp stamp = file.stamp();
-  if (stamp.size < sizeof(SharedCounters)) file.resize(sizeof(SharedCounters));
-  Mapping& mapping = mappings_.emplace_back(file, sizeof(SharedCounters), Mapping::Access::write);
-  if (mapped_file_) ++generation_;
+  file.allocate(sizeof(SharedCounters));
+  if (mapped_file_) {
+    mapping_.replace_file(file);
+    ++generation_;
+  } else {
+    mapping_ = Mapping(file, sizeof(SharedCounters), Mapping::Access::write);
+  }
   mapped_file_ = stamp;
-  counters_ = reinterpret_cast<SharedCounters*>(mapping.writable_bytes());
+  counters_ = reinterpret_cast<SharedCounters*>(mapping_.writable_bytes());
 }
 
 void LockFile::try_to_attach() {

@@ -1,8 +1,9 @@
-// "{table file}.lock": the advisory lock that a table's writers take, and eight counters that all processes share.
+// "{table file}.lock": the advisory lock that a table's writers take, and the counters that all processes share.
 //
 //   u64 epoch, u64 highest id given out, u64 incarnation, u64 activity, i64 highest AUTOINCREMENT number reserved,
 //   u64 version of the catalog of indexes, u64 1 once a foreign key has referred to the table,
-//   u64 the incarnation that began with the last CREATE or DROP
+//   u64 the incarnation that began with the last CREATE or DROP, u64 1 while the table was never synced,
+//   a ColumnDropJournal
 //
 // The file is never truncated, replaced or removed, and the counters change only through atomic operations on a shared
 // mapping. Without a usable file, as in memory or in a read-only folder, the counters are private to this process.
@@ -10,10 +11,10 @@
 
 #include <atomic>
 #include <cstdint>
-#include <list>
 #include <optional>
 
 #include "base/file.h"
+#include "storage/side_files/column_drop_journal.h"
 #include "storage/side_files/table_epoch.h"
 
 namespace quorvane {
@@ -23,6 +24,7 @@ enum class Activity : uint64_t {
   none,
   dropping,  // The table is hidden from all processes. CREATE uses this state too, until the table is complete.
   writing,
+  truncating,  // Writing, and the rows may be gone before the incarnation says so.
 };
 
 struct SharedCounters {
@@ -34,6 +36,10 @@ struct SharedCounters {
   std::atomic<uint64_t> index_version = 0;  // Odd while the index catalog is being replaced.
   std::atomic<uint64_t> is_referenced = 0;
   std::atomic<uint64_t> created_incarnation = 0;
+  /// Set from a CREATE at "fast" until the first sync. No file of the table is promised to survive a power cut yet, so
+  /// its writers need no sync to protect what is there.
+  std::atomic<uint64_t> never_synced = 0;
+  ColumnDropJournal column_drops;
 };
 
 class LockFile {
@@ -71,6 +77,9 @@ class LockFile {
   void lock(CallContext&);
   void unlock() { handle_->unlock(); }
 
+  /// Syncs the counters.
+  void sync() const { sync_if_exists(path_); }
+
   /// Closes the handle that a forked child shares with its parent, without releasing the parent's lock.
   void close_inherited_handle() { handle_.reset(); }
 
@@ -84,7 +93,7 @@ class LockFile {
   mutable SharedCounters private_counters_;
   std::atomic<SharedCounters*> counters_ = &private_counters_;
   std::atomic<uint64_t> generation_ = 0;
-  std::list<Mapping> mappings_;  // Earlier mappings stay, since a thread may still be using their counters.
+  Mapping mapping_;  // It keeps its address when the file is replaced, since any thread may be using the counters.
   std::optional<FileStamp> mapped_file_;
   /// A separate handle from the mapped one: a mapping would keep the lock of a dead process alive in its forked child.
   std::optional<File> handle_;

@@ -45,6 +45,10 @@ bool is_decided_elsewhere(const Path& table, const LogTransaction& open) {
   return read_file(TablePaths(deciding).log).value_or("").rfind(encode_log_commit(open)) != std::string::npos;
 }
 
+void sync_deciding_log(const Path& table, const LogTransaction& transaction) {
+  sync_if_exists(TablePaths(resolve(table, transaction.tables[0])).log);
+}
+
 void commit_in_other_logs(const Path& table) {
   std::map<std::string, std::set<uint64_t>> decided;
   LogEnd end = read_log_end(File::open_if_exists(TablePaths(table).log, File::Mode::read));

@@ -17,6 +17,9 @@ std::vector<std::string> tables_as_seen_from(const Path& table, const std::vecto
 /// Tells whether a transaction that is open at the end of a table's log has its Commit in another log.
 bool is_decided_elsewhere(const Path& table, const LogTransaction&);
 
+/// Syncs the deciding log of a transaction. Its Commit must be durable there before it is written to another log.
+void sync_deciding_log(const Path& table, const LogTransaction&);
+
 /// Makes the other tables independent of this table's log, so that it can be removed: every transaction that it has
 /// decided gets its Commit in their logs, and those are synced.
 ///

@@ -50,7 +50,7 @@ void remove_side_files(const Path& table) {
                            beside(paths.store, ".tmp"), beside(table, ".tmp"), column_stats_path(table),
                            beside(table, ".cbo_stats"), beside(table, ".plan_feedback")})
     if (file_stamp(file)) remove_file(file);
-  if (file_stamp(blob_store_dir(table))) remove_tree(blob_store_dir(table));
+  BlobStore(table).cut_back_to({});
 }
 
 }  // namespace quorvane

@@ -7,6 +7,7 @@
 #include <map>
 
 #include "base/error.h"
+#include "base/file.h"
 #include "data/cell.h"
 #include "storage/side_files/value_codec.h"
 
@@ -30,6 +31,8 @@ enum class RecordType : uint8_t {
   remove_in_transaction,
   update,
 };
+
+bool is_known(RecordType type) { return type >= RecordType::insert && type <= RecordType::update; }
 
 /// Lists the kinds of a row's cells by their tags.
 constexpr ValueKind kRowCellKinds[] = {ValueKind::null,   ValueKind::boolean, ValueKind::int64, ValueKind::float64,
@@ -156,35 +159,109 @@ void read_payload(ByteReader& in, Record& record) {
     case marker:
       return;
   }
-  throw Error{ErrorKind::invalid_data, "Invalid record type"};
 }
 
-/// Returns nothing for a bad record.
-std::optional<Record> parse_record(std::string_view bytes, LogHeader header) {
-  if (bytes.empty()) return std::nullopt;
-  try {
-    ByteReader in(bytes, kTruncated);
-    Record record{in.read<RecordType>(), {.seconds = in.read<int64_t>()}, {}, 0};
-    ByteReader payload(in.sized_bytes<uint32_t>(), kTruncated);
-    std::string_view summed = bytes.substr(0, in.position());
-    if (header.has_checksums && in.read<uint32_t>() != crc32(summed)) return std::nullopt;
-    read_payload(payload, record);
-    record.size = in.position();
-    return record;
-  } catch (const Error&) {
-    return std::nullopt;
+/// Throws an Error of the kind invalid_data for a bad record.
+Record parse_record(std::string_view bytes, LogHeader header) {
+  ByteReader in(bytes, kTruncated);
+  Record record{in.read<RecordType>(), {.seconds = in.read<int64_t>()}, {}, 0};
+  ByteReader payload(in.sized_bytes<uint32_t>(), kTruncated);
+  if (!is_known(record.type)) throw Error{ErrorKind::invalid_data, "Invalid record type"};
+  read_payload(payload, record);
+  if (header.has_checksums) {
+    const uint32_t checksum = crc32(bytes.substr(0, in.position()));
+    in.on_truncation("WAL record truncated (missing CRC)");
+    if (in.read<uint32_t>() != checksum) throw Error{ErrorKind::invalid_data, "WAL record CRC mismatch"};
   }
+  record.size = in.position();
+  return record;
+}
+
+/// Returns the size that the record at the start of `bytes` claims, or nothing if that is more than there is.
+std::optional<size_t> framed_size(std::string_view bytes, LogHeader header) {
+  if (bytes.size() < kRecordHeadSize) return std::nullopt;
+  const size_t size = kRecordHeadSize + load<uint32_t>(&bytes[kRecordHeadSize - sizeof(uint32_t)]) +
+                      (header.has_checksums ? sizeof(uint32_t) : 0);
+  return size <= bytes.size() ? std::optional(size) : std::nullopt;
 }
 
 bool record_starts_at(std::string_view records, LogHeader header, size_t offset) {
   size_t at = 0;
   while (at < offset) {
-    std::optional<Record> record = parse_record(records.substr(at), header);
-    if (!record) return false;
-    at += record->size;
+    std::optional<size_t> size = framed_size(records.substr(at), header);
+    if (!size) return false;
+    at += *size;
   }
   return at == offset;
 }
+
+/// Tells whether a record with a correct checksum starts here. This is asked at every byte of a bad tail, so a long
+/// candidate is summed only if its time lies between 2001 and 2242, which a column of numbers rarely suggests.
+bool starts_with_sound_record(std::string_view bytes) {
+  const std::optional<size_t> size = framed_size(bytes, {});
+  if (!size || !is_known(load<RecordType>(bytes.data()))) return false;
+  const int64_t seconds = load<int64_t>(&bytes[sizeof(RecordType)]);
+  if (*size > 64 && (seconds < 1'000'000'000 || seconds >= int64_t{1} << 33)) return false;
+  const size_t summed = *size - sizeof(uint32_t);
+  return crc32(bytes.substr(0, summed)) == load<uint32_t>(&bytes[summed]);
+}
+
+bool is_all_zeros(std::string_view bytes) { return bytes.find_first_not_of('\0') == bytes.npos; }
+
+/// Tells whether bytes that start with a record, at `offset` in the file, lack a page. A page that missed the disk
+/// reads as zeros from its start, or from where the log ended when the page was last written.
+bool has_lost_page(std::string_view bytes, uint64_t offset) {
+  for (size_t length = kDiskPageSize - offset % kDiskPageSize; length <= bytes.size(); length = kDiskPageSize) {
+    if (is_all_zeros(bytes.substr(0, length))) return true;
+    bytes.remove_prefix(length);
+  }
+  return false;
+}
+
+/// Groups records into transactions, and reports the changes of each when it commits.
+class TransactionAssembler {
+ public:
+  TransactionAssembler(FunctionRef<void(RowChange&&)> report, LogEnd& end) : report_(report), end_(end) {}
+
+  void add(Record&& record, size_t start) {
+    const uint64_t number = record.transaction.number;
+    auto open = open_.find(number);
+    if (record.type == RecordType::begin) {
+      if (open != open_.end()) note_uncommitted(open->second);
+      open_[number] = {std::move(record.transaction), {}, start};
+    } else if (number == 0) {
+      for (RowChange& change : record.changes) report_(std::move(change));
+    } else if (open == open_.end()) {
+      return;
+    } else if (record.type == RecordType::commit) {
+      for (RowChange& change : open->second.changes) report_(std::move(change));
+      if (!open->second.transaction.tables.empty()) end_.multi_table.push_back(std::move(open->second.transaction));
+      open_.erase(open);
+    } else if (record.type == RecordType::abort) {
+      note_uncommitted(open->second);
+      open_.erase(open);
+    } else {
+      std::ranges::move(record.changes, std::back_inserter(open->second.changes));
+    }
+  }
+
+  void finish() {
+    for (auto& [number, transaction] : open_) {
+      note_uncommitted(transaction);
+      if (!end_.open || transaction.start > end_.open->start) end_.open = std::move(transaction);
+    }
+  }
+
+ private:
+  void note_uncommitted(const LogEnd::Open& transaction) {
+    for (const RowChange& change : transaction.changes)
+      if (change.kind == RowChange::Kind::insert) end_.uncommitted_inserts.push_back(change.id);
+  }
+
+  FunctionRef<void(RowChange&&)> report_;
+  LogEnd& end_;
+  std::map<uint64_t, LogEnd::Open> open_;
+};
 
 }  // namespace
 
@@ -198,6 +275,7 @@ std::string encode_log_header(RowId next_id) {
 }
 
 std::optional<LogHeader> parse_log_header(std::string_view bytes) {
+  if (is_all_zeros(bytes.substr(0, kDiskPageSize))) return std::nullopt;
   if (!kMagic.starts_with(bytes.substr(0, kMagic.size()))) throw Error{ErrorKind::invalid_data, "Invalid WAL header"};
   if (bytes.size() < kLogHeaderSize) return std::nullopt;
   return LogHeader{load<uint32_t>(&bytes[8]) >= kVersion, load<uint32_t>(&bytes[20]) != 0};
@@ -251,34 +329,37 @@ std::string encode_log_batch(RowId first, const arrow::RecordBatch& rows, const 
 }
 
 LogEnd read_log_records(std::string_view records, LogHeader header, FunctionRef<void(RowChange&&)> report,
-                        size_t skip_to) {
+                        size_t checkpoint) {
+  if (!record_starts_at(records, header, checkpoint)) checkpoint = 0;
   LogEnd end;
-  if (record_starts_at(records, header, skip_to)) end.whole = skip_to;
-  std::map<uint64_t, LogEnd::Open> open;
-  while (std::optional<Record> record = parse_record(records.substr(end.whole), header)) {
-    size_t start = std::exchange(end.whole, end.whole + record->size);
-    ++end.records;
-    uint64_t number = record->transaction.number;
-    auto found = open.find(number);
-    if (record->type == RecordType::begin) {
-      open[number] = {std::move(record->transaction), {}, start};
-    } else if (number == 0) {
-      for (RowChange& change : record->changes) report(std::move(change));
-    } else if (found == open.end()) {
-      continue;
-    } else if (record->type == RecordType::commit) {
-      for (RowChange& change : found->second.changes) report(std::move(change));
-      if (!found->second.transaction.tables.empty()) end.multi_table.push_back(std::move(found->second.transaction));
-      open.erase(found);
-    } else if (record->type == RecordType::abort) {
-      open.erase(found);
-    } else {
-      std::ranges::move(record->changes, std::back_inserter(found->second.changes));
+  TransactionAssembler transactions(report, end);
+  while (end.whole < records.size()) {
+    Record record;
+    try {
+      record = parse_record(records.substr(end.whole), header);
+    } catch (const Error& fault) {
+      end.fault = fault.what();
+      break;
     }
+    const size_t start = std::exchange(end.whole, end.whole + record.size);
+    ++end.records;
+    if (start >= checkpoint || record.type != RecordType::update) transactions.add(std::move(record), start);
   }
-  for (auto& [number, transaction] : open)
-    if (!end.open || transaction.start > end.open->start) end.open = std::move(transaction);
+  transactions.finish();
   return end;
+}
+
+bool is_log_damaged(std::string_view rest, uint64_t offset, LogHeader header) {
+  if (!header.has_checksums) return false;
+  // A record that was cut short may hold a piece of some log in a blob. Real records would go on to the end.
+  const bool is_cut_short = !framed_size(rest, header);
+  for (size_t at = 1; at < rest.size(); ++at) {
+    if (!starts_with_sound_record(rest.substr(at))) continue;
+    if (has_lost_page(rest.substr(0, at), offset)) return false;
+    while (starts_with_sound_record(rest.substr(at))) at += *framed_size(rest.substr(at), header);
+    if (!is_cut_short || at == rest.size()) return true;
+  }
+  return false;
 }
 
 }  // namespace quorvane

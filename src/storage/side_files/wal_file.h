@@ -46,7 +46,8 @@ struct LogHeader {
 
 std::string encode_log_header(RowId next_id);
 
-/// Returns nothing for a header that is cut short, or throws "Invalid WAL header".
+/// Takes the whole log. Returns nothing if it is empty because its header is cut short or its first page was lost.
+/// Throws "Invalid WAL header" for anything else that is no header.
 std::optional<LogHeader> parse_log_header(std::string_view bytes);
 
 /// The contents of a Begin record.
@@ -92,13 +93,20 @@ struct LogEnd {
   };
 
   size_t records = 0;
-  size_t whole = 0;  // The first bad record starts here.
+  size_t whole = 0;   // The first bad record starts here.
+  std::string fault;  // What is wrong with that record; empty if there is none.
   std::optional<Open> open;
   std::vector<LogTransaction> multi_table;  // The multi-table transactions that have their Commit.
+  RowIds uncommitted_inserts;               // The rows of transactions that were aborted or never closed.
 };
 
 /// Replays records up to the first bad one, and reports the committed changes in commit order. If a record starts at
-/// `skip_to`, those before it are skipped.
-LogEnd read_log_records(std::string_view records, LogHeader, FunctionRef<void(RowChange&&)> report, size_t skip_to = 0);
+/// `checkpoint`, the updates before it are skipped.
+LogEnd read_log_records(std::string_view records, LogHeader, FunctionRef<void(RowChange&&)> report,
+                        size_t checkpoint = 0);
+
+/// Takes a log from its first bad record on, which starts at `offset` in the file. Tells damage from a torn tail: a
+/// crash leaves nothing sound after a bad record, and a power cut does so only behind a page of zeros.
+bool is_log_damaged(std::string_view rest, uint64_t offset, LogHeader);
 
 }  // namespace quorvane

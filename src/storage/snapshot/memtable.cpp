@@ -17,22 +17,6 @@ namespace {
 
 constexpr size_t kMostUnsealedRows = 2048;
 
-/// Tells whether a column with a new name is the old one in its place, rather than added after that was dropped.
-bool was_renamed(size_t position, const TableSchema& now, const TableSchema& old, FileSuccession file) {
-  if (position >= old.columns.size() || now.column_index_by_name(old.columns[position].name)) return false;
-  for (size_t later = position + 1; later < std::min(now.columns.size(), old.columns.size()); ++later)
-    if (now.columns[later].name == old.columns[later].name) return true;  // An added one would stand behind it.
-  return file == FileSuccession::first;
-}
-
-std::optional<int> origin_of(size_t position, const TableSchema& now, const TableSchema& old, FileSuccession file) {
-  std::optional<size_t> origin = old.column_index_by_name(now.columns[position].name);
-  if (file == FileSuccession::same || (!origin && was_renamed(position, now, old, file))) origin = position;
-  bool has_same_type =
-      origin && *origin < old.columns.size() && same_column_type(old.columns[*origin].type, now.columns[position].type);
-  return has_same_type ? origin : std::nullopt;
-}
-
 }  // namespace
 
 bool Memtable::accepts(const TableSchema& schema) {
@@ -50,14 +34,21 @@ void Memtable::add(RowId id, std::span<const Value> row) {
   for (const Value& cell : row) bytes_ += bytes_in(cell);
 }
 
-void Memtable::follow(const SchemaPtr& schema, FileSuccession file) {
-  if (schema == sealed_.schema) return;
-  SchemaChange change{{schema->columns}, {}};
-  for (size_t i = 0; i < schema->columns.size(); ++i)
-    change.origins.push_back(origin_of(i, *schema, *sealed_.schema, file));
+bool Memtable::follow(const SchemaPtr& schema, std::span<const size_t> dropped) {
+  if (schema == sealed_.schema && dropped.empty()) return true;
+  SchemaChange change{{schema->columns}, keep_columns(*sealed_.schema).origins};
+  for (size_t position : dropped)
+    if (position < change.origins.size()) change.origins.erase(change.origins.begin() + position);
+  if (change.origins.size() > schema->columns.size()) return false;
+  for (size_t i = 0; i < change.origins.size(); ++i)
+    if (!same_column_type(sealed_.schema->columns[*change.origins[i]].type, schema->columns[i].type)) return false;
+  change.origins.resize(schema->columns.size());
+
   SharedStateContext context;
   sealed_ = with_columns(sealed(), change, context);
   sealed_.schema = schema;
+  column_drops_ += dropped.size();
+  return true;
 }
 
 const Snapshot& Memtable::sealed() {

@@ -10,28 +10,28 @@
 
 namespace quorvane {
 
-/// How the table file compares with the one before a schema change. Dropping a column replaces the file; adding and
-/// renaming do not.
-enum class FileSuccession { same, first, replaced };
-
 class Memtable {
  public:
   /// Tells whether rows of this schema can wait in a memtable: they need no constraint check, and no conversion that
   /// could fail at the flush.
   static bool accepts(const TableSchema&);
 
-  Memtable(SchemaPtr schema, uint64_t incarnation) : sealed_{.schema = std::move(schema), .incarnation = incarnation} {}
+  /// `column_drops` counts the columns that were ever dropped from the table.
+  Memtable(SchemaPtr schema, uint64_t incarnation, uint64_t column_drops)
+      : sealed_{.schema = std::move(schema), .incarnation = incarnation}, column_drops_(column_drops) {}
 
   uint64_t rows() const { return sealed_.live_rows + ids_.size(); }
   uint64_t bytes() const { return bytes_; }
   uint64_t incarnation() const { return sealed_.incarnation; }
+  uint64_t column_drops() const { return column_drops_; }
   RowId first_id() const;
 
   /// The row must have one coerced value for each column.
   void add(RowId, std::span<const Value>);
 
-  /// Adapts the rows to a schema that another writer has changed.
-  void follow(const SchemaPtr&, FileSuccession);
+  /// Adapts the rows to a schema that another writer has changed by adding and renaming columns, and by dropping those
+  /// at these positions, one after the other. Returns false if that does not explain the schema.
+  bool follow(const SchemaPtr&, std::span<const size_t> dropped);
 
   /// Converts the pending rows to segments, and returns all rows as a snapshot of their own.
   const Snapshot& sealed();
@@ -41,6 +41,7 @@ class Memtable {
 
  private:
   Snapshot sealed_;
+  uint64_t column_drops_;
   RowIds ids_;
   std::vector<Value> cells_;  // The rows that are not in `sealed_` yet, in row-major order.
   uint64_t bytes_ = 0;

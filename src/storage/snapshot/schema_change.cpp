@@ -32,6 +32,16 @@ bool SchemaChange::keeps_rows_of(const TableSchema& old) const {
   return origins.size() >= old.columns.size();
 }
 
+std::vector<size_t> SchemaChange::dropped_from(const TableSchema& old) const {
+  std::vector<bool> stays(old.columns.size());
+  for (std::optional<int> origin : origins)
+    if (origin) stays[*origin] = true;
+  std::vector<size_t> dropped;
+  for (size_t position = stays.size(); position-- > 0;)
+    if (!stays[position]) dropped.push_back(position);
+  return dropped;
+}
+
 void require_free_name(const TableSchema& schema, std::string_view name) {
   if (name == kIdColumnName || schema.column_index_by_name(name))
     throw Error{ErrorKind::already_exists, "Column '", name, "' already exists"};

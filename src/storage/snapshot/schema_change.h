@@ -20,6 +20,8 @@ struct SchemaChange {
 
   /// Tells whether rows stored with the schema `old` stay valid without being rewritten.
   bool keeps_rows_of(const TableSchema& old) const;
+  /// Returns the positions in `old` of the columns that are dropped, the highest first.
+  std::vector<size_t> dropped_from(const TableSchema& old) const;
 };
 
 /// Throws if a new column cannot have the name, since it is taken or is `_id`.

@@ -4,7 +4,7 @@
 
 #include "data/storage_error.h"
 #include "storage/catalog/catalog.h"
-#include "storage/index/index_manager.h"
+#include "storage/format/stale_temporaries.h"
 #include "storage/on_demand/on_demand_storage.h"
 #include "storage/table/table_cache.h"
 #include "storage/table/table_writer.h"
@@ -72,6 +72,7 @@ std::vector<std::string> Database::table_names() {
 uint64_t Database::generation() { return catalog_->version(); }
 
 TablePtr Database::open_table(std::string_view name, const std::string& stem) {
+  if (!in_memory_) remove_stale_temp_files_once(directory_);
   return TableCache::instance().find_or_open(key_of(directory_, name, stem), [&] {
     return std::make_shared<Table>(shared_from_this(), *catalog_, std::string(name), file_of(stem));
   });
@@ -118,29 +119,26 @@ TablePtr Database::create_table(std::string_view name, TableSchema schema, CallC
                                 const std::function<void(TableWriter&)>& fill) {
   std::string stem = stem_of(name);
   require_distinct_column_names(schema);
-  if (!in_memory_ && !file_stamp(directory_)) make_directories(directory_);
+  if (!in_memory_) make_directories(directory_);
   TablePtr table = open_table(name, stem);
   OnDemandStorage& state = table->state();
-  {
-    TableLock lock(*table, context);
-    state.finish_interrupted_drop(context);
-    if (std::optional<std::string> owner = owner_of(stem)) {
-      if (*owner == name) throw Error{ErrorKind::already_exists, "Table '", name, "' already exists"};
-      throw Error{
-          ErrorKind::invalid_input,       "Table name '",         name, "' is too much like that of table '", *owner,
-          "': both would be stored in '", file_of(stem).native(), "'"};
-    }
-    table->attachments().clear();
-    state.create(context, [&] {
-      catalog_->declare_schema(name, schema, context);
-      TableWriter writer(table, std::move(schema), context);
-      if (fill) fill(writer);
-      SnapshotPtr rows = writer.finish_creation();
-      catalog_->add(std::string(name), context);
-      return rows;
-    });
+  TableLock lock(*table, context);
+  state.finish_interrupted_drop(context);
+  if (std::optional<std::string> owner = owner_of(stem)) {
+    if (*owner == name) throw Error{ErrorKind::already_exists, "Table '", name, "' already exists"};
+    throw Error{
+        ErrorKind::invalid_input,       "Table name '",         name, "' is too much like that of table '", *owner,
+        "': both would be stored in '", file_of(stem).native(), "'"};
   }
-  if (!in_memory_) state.files().sync(context.durability);
+  table->attachments().clear();
+  state.create(context, [&] {
+    catalog_->declare_schema(name, schema, context);
+    TableWriter writer(table, std::move(schema), context);
+    if (fill) fill(writer);
+    SnapshotPtr rows = writer.finish_creation();
+    catalog_->add(std::string(name), context);
+    return rows;
+  });
   return table;
 }
 
@@ -148,14 +146,11 @@ bool Database::drop_table(std::string_view name, CallContext& context) {
   std::string stem = stem_of(name);
   if (owner_of(stem) != name) return false;
   TablePtr table = open_table(name, stem);
-  {
-    TableLock lock(*table, context);
-    table->state().finish_interrupted_drop(context);
-    if (owner_of(stem) != name) return false;
-    table->state().drop(context);
-    table->attachments().clear();
-  }
-  if (!in_memory_) table->state().files().sync(context.durability);
+  TableLock lock(*table, context);
+  table->state().finish_interrupted_drop(context);
+  if (owner_of(stem) != name) return false;
+  table->state().drop(context);
+  table->attachments().clear();
   return true;
 }
 
@@ -169,15 +164,14 @@ void Database::drop_all_tables(CallContext& context) {
 void Database::close(CallContext& context) {
   TableCache& open = TableCache::instance();
   std::exception_ptr first_error;
-  for (const TablePtr& table : open.tables_under(directory_)) {
+  for (const auto& [directory, name] : open.tables_to_close_under(directory_)) {
     try {
-      if (in_memory_) {
-        table->database()->drop_table(table->name(), context);
-      } else if ((table->state().has_memtable_rows() || IndexManager(*table).is_stale()) &&
-                 table->database()->find_table(table->name())) {
-        table->flush_memtable(context);
-        IndexManager(*table).write_checkpoints(context);
-      }
+      DatabasePtr database = Database::open(directory);
+      if (in_memory_)
+        database->drop_table(name, context);
+      else if (TablePtr table =
+                   is_temporary_path(directory.lexically_relative(directory_)) ? nullptr : database->find_table(name))
+        table->close(context);
     } catch (const Error&) {
       if (!first_error) first_error = std::current_exception();
     }

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "data/storage_error.h"
-#include "storage/index/index_manager.h"
 #include "storage/on_demand/on_demand_storage.h"
 #include "storage/on_demand/replay.h"
 #include "storage/side_files/multi_table_recovery.h"
@@ -31,8 +30,8 @@ class MultiTableCommit {
     std::ranges::sort(all, is_locked_before, [](const TableChanges& table) -> Table& { return *table.table; });
     for (TableChanges& table : all) {
       TableWriter& writer = writers_.emplace_back(table.table, context, Locking::alone);
-      IndexManager(*table.table).mark_stale(context);
       for (ChangeSet& change : table.changes) writer.add(std::move(change));
+      writer.mark_indexes_stale();
       tables_.push_back(table.table.get());
       if (!writer.state_.in_memory()) on_disk_.push_back(&writer);
     }
@@ -50,11 +49,15 @@ class MultiTableCommit {
       for (TableWriter& writer : writers_) writer.state_.maybe_compact(context_);
     }
     outcome_ = CommitOutcome::committed;
-    for (TableWriter* writer : on_disk_) sync(*writer);
+    for (TableWriter* writer : on_disk_) writer->state_.files().sync(context_.durability);
   }
 
  private:
-  void sync(TableWriter& writer) const { writer.state_.files().sync(context_.durability); }
+  /// Above "fast" the records must reach the disk in their order, or a power cut could leave a Commit in one log
+  /// without the changes in another.
+  void sync_log(TableWriter& writer) const {
+    if (context_.durability != DurabilityLevel::fast) writer.state_.files().sync(DurabilityLevel::max);
+  }
 
   void write_logs() {
     std::vector<Path> paths;
@@ -63,13 +66,12 @@ class MultiTableCommit {
     for (TableWriter* writer : on_disk_) {
       writer->create_empty_file();
       transaction_.tables = tables_as_seen_from(writer->table().path(), paths);
-      writer->state_.files().prepare(transaction_, writer->draft_.changes, *writer->schema_);
-      // After a power failure the deciding log must not be ahead of the others.
-      if (writer != on_disk_[0]) sync(*writer);
+      writer->state_.files().prepare(transaction_, writer->draft_.changes, *writer->schema_, context_);
+      sync_log(*writer);
     }
     outcome_ = CommitOutcome::unknown;
     if (!on_disk_.empty()) on_disk_[0]->state_.files().commit(transaction_);
-    if (on_disk_.size() > 1) sync(*on_disk_[0]);
+    if (on_disk_.size() > 1) sync_log(*on_disk_[0]);
     outcome_ = CommitOutcome::committed;
   }
 

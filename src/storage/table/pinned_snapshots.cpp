@@ -1,5 +1,6 @@
 #include "storage/table/pinned_snapshots.h"
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
 #include <set>
@@ -38,14 +39,34 @@ PinnedSnapshots::~PinnedSnapshots() {
   registry().any = !registry().all.empty();
 }
 
-SnapshotPtr PinnedSnapshots::snapshot(const TablePtr& table) {
+SnapshotPtr PinnedSnapshots::snapshot(const TablePtr& table) { return pin(table).snapshot; }
+
+PinnedSnapshots::Pin PinnedSnapshots::pin(const TablePtr& table) {
   {
     std::lock_guard guard(registry().mutex);
     if (auto found = pinned_.find(table); found != pinned_.end()) return found->second;
   }
-  SnapshotPtr newest = table->snapshot();
+  const uint64_t now = next_logical_time();
+  auto state_guard = table->state().lock_state(Refresh::table_file);
+  Pin newest{table->state().visible(), table->state().last_foreign_change(), now};
   std::lock_guard guard(registry().mutex);
   return pinned_.try_emplace(table, std::move(newest)).first->second;
+}
+
+bool PinnedSnapshots::show_one_moment(std::span<const TablePtr> tables) {
+  std::vector<Pin> pins;
+  for (const TablePtr& table : tables) pins.push_back(pin(table));
+  for (size_t i = 0; i < pins.size(); ++i) {
+    auto may_be_ahead = [&](const Pin& other) {
+      return &other != &pins[i] && other.last_foreign_change > pins[i].current_at;
+    };
+    if (std::ranges::none_of(pins, may_be_ahead)) continue;
+    const uint64_t now = next_logical_time();
+    if (tables[i]->state().find_last_foreign_change() != pins[i].last_foreign_change) return false;
+    std::lock_guard guard(registry().mutex);
+    pinned_.at(tables[i]).current_at = now;
+  }
+  return true;
 }
 
 bool PinnedSnapshots::is_pinned(const TablePtr& table) const {
@@ -65,7 +86,8 @@ void PinnedSnapshots::hand_over(std::span<Table* const> tables) {
     TablePtr table = changing->shared_from_this();
     for (PinnedSnapshots* pins : registry().all)
       if (!pins->pinned_.contains(table))
-        if (SnapshotPtr before = table->state().visible()) pins->pinned_.emplace(table, std::move(before));
+        if (SnapshotPtr before = table->state().visible())
+          pins->pinned_.emplace(table, Pin{std::move(before), table->state().last_foreign_change()});
   }
 }
 

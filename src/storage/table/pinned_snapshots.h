@@ -22,6 +22,10 @@ class PinnedSnapshots {
 
   bool is_pinned(const TablePtr&) const;
 
+  /// Tells whether the pinned snapshots of these tables show the same moment as far as other processes are concerned:
+  /// none has a change that came after one which another lacks.
+  bool show_one_moment(std::span<const TablePtr>);
+
   /// Unpins a table, so that the next `snapshot` returns the newest.
   void forget(const TablePtr&);
 
@@ -30,7 +34,16 @@ class PinnedSnapshots {
   static void hand_over(std::span<Table* const>);
 
  private:
-  std::map<TablePtr, SnapshotPtr> pinned_;  // Guarded by the mutex of the process-wide registry.
+  /// The times are logical ones.
+  struct Pin {
+    SnapshotPtr snapshot;
+    uint64_t last_foreign_change;  // When the newest change of another process that it has was noticed.
+    uint64_t current_at = 0;       // It is known to lack no change that another process made before this time.
+  };
+
+  Pin pin(const TablePtr&);
+
+  std::map<TablePtr, Pin> pinned_;  // Guarded by the mutex of the process-wide registry.
 };
 
 }  // namespace quorvane

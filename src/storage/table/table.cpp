@@ -27,8 +27,9 @@ void try_to_lock(std::optional<TableLocks>& locks, std::span<const TablePtr> tab
 
 Table::Table(DatabasePtr database, Catalog& catalog, std::string name, const Path& path)
     : database_(std::move(database)),
-      state_(std::make_unique<OnDemandStorage>(catalog, std::move(name), path, database_->in_memory(),
-                                               [path] { remove_index_files(path); })) {}
+      state_(std::make_unique<OnDemandStorage>(
+          catalog, std::move(name), path, database_->in_memory(),
+          DerivedFiles{.remove = [path] { remove_index_files(path); }, .sync = [path] { sync_index_files(path); }})) {}
 
 Table::~Table() = default;
 
@@ -88,6 +89,10 @@ void Table::give_back_numbers(int64_t before, int64_t last) {
 std::optional<RowId> Table::insert_into_memtable(const SchemaPtr& seen, std::span<const Value> row,
                                                  CallContext& context) {
   auto no_writers = state_->lock_in_process(context);
+  // A TRUNCATE is visible before its incarnation is. A row taken in between would be discarded with the old ones.
+  std::optional<TableLocks> after_truncation;
+  if (state_->lock_file().counters().activity == Activity::truncating)
+    after_truncation.emplace(std::vector{shared_from_this()}, context);
   auto guard = state_->lock_state(state_->has_memtable_rows() ? Refresh::epoch_only : Refresh::table_file);
   if (state_->is_due_for_auto_flush()) {
     guard.unlock();
@@ -112,13 +117,61 @@ void Table::flush_memtable(CallContext& context) {
 }
 
 void Table::flush(CallContext& context) {
+  save(context);
+  state_->report_unsavable_rows();
+}
+
+void Table::save(CallContext& context) {
   flush_memtable(context);
+  bool is_mostly_dead = false;
   {
-    auto guard = state_->lock_state(Refresh::epoch_only);
+    auto no_writers = state_->lock_in_process(context);
+    auto guard = state_->lock_state(Refresh::table_file);
     state_->changed_by_id = false;
+    if (state_->in_memory()) return;
+    is_mostly_dead = state_->is_mostly_dead();
   }
-  if (!state_->in_memory()) state_->files().sync_all();
+
+  if (state_->files().sync_before_naming() == Sync::no) {
+    TableLocks lock({shared_from_this()}, context);
+    state_->sync_first_time();
+  }
+  state_->files().sync_all();
+  if (!is_mostly_dead) return;
+  try {
+    TableLocks lock({shared_from_this()}, context);
+    if (state_->file_state().image) state_->modify_files([&] { state_->rewrite(context); });
+  } catch (const Error&) {
+    // All is saved. The space stays in use, for example on a disk that has no room for the copy.
+  }
+}
+
+void Table::write_checkpoint(CallContext& context) {
+  if (file_stamp(TablePaths(path()).log)) {
+    TableLocks lock({shared_from_this()}, context);
+    if (state_->file_state().log.end > 0) state_->modify_files([&] { state_->compact(context); });
+  }
   IndexManager(*this).write_checkpoints(context);
+}
+
+void Table::close(CallContext& context) {
+  if (state_->was_written || !state_->is_idle()) {
+    save(context);
+    write_checkpoint(context);
+  } else {
+    try {
+      CallContext impatient{.lock_deadline = Deadline::clock::now(), .durability = context.durability};
+      auto guard = state_->lock_state(Refresh::table_file);
+      // Only a write may make an older state final, so that `integrity_check` keeps reporting the loss until then.
+      if (state_->file_state().rows_before_fallback) return;
+      guard.unlock();
+      write_checkpoint(impatient);
+    } catch (const Error&) {
+      // The table is read-only, damaged, or in use by a writer, whose own `close` will do this.
+    }
+  }
+  state_->was_written = false;
+  state_->report_unsavable_rows();
 }
 
 Unflushed Table::unflushed() {

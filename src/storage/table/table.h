@@ -70,8 +70,12 @@ class Table : public std::enable_shared_from_this<Table> {
 
   /// Writes the memtable, if there is one, to the files, where other processes see it.
   void flush_memtable(CallContext&);
-  /// Flushes the memtable, and syncs every file written since the last flush.
+  /// Flushes the memtable, makes the table durable, and rewrites it if it is mostly dead space. Afterwards it throws if
+  /// rows of the memtable could not be saved.
   void flush(CallContext&);
+  /// Does the same, then compacts the write-ahead log and writes the index checkpoints, so that the table is whole
+  /// without replay. For a table that this process has only read, that is done if it is possible at once.
+  void close(CallContext&);
   Unflushed unflushed();
   void set_auto_flush(AutoFlush);
 
@@ -82,6 +86,9 @@ class Table : public std::enable_shared_from_this<Table> {
   OnDemandStorage& state() { return *state_; }
 
  private:
+  void save(CallContext&);
+  void write_checkpoint(CallContext&);
+
   DatabasePtr database_;
   std::unique_ptr<OnDemandStorage> state_;
   Attachments attachments_;

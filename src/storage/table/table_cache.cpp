@@ -50,7 +50,8 @@ TablePtr TableCache::find_or_open(const std::string& key, FunctionRef<TablePtr()
     for (size_t i = kMaxIdleTables - 1; i < idle.size(); ++i) close(idle[i]);
   }
   TablePtr table = open();
-  if (auto steps = memtable_steps_.extract(key)) table->state().local_steps = steps.mapped();
+  if (auto steps = local_steps_.extract(key)) table->state().local_steps = steps.mapped();
+  table->state().was_written = evicted_after_write_.erase(key) > 0;
   tables_.emplace(key, Entry{table, ++clock_});
   return table;
 }
@@ -63,11 +64,14 @@ std::vector<DatabasePtr> TableCache::databases_under(const Path& directory) {
   return found;
 }
 
-std::vector<TablePtr> TableCache::tables_under(const Path& directory) {
+std::vector<TableCache::TableName> TableCache::tables_to_close_under(const Path& directory) {
   std::lock_guard guard(mutex_);
-  std::vector<TablePtr> found;
+  std::vector<TableName> found;
   for (const auto& [key, entry] : tables_)
-    if (is_under(entry.table->path(), directory)) found.push_back(entry.table);
+    if (is_under(entry.table->path(), directory))
+      found.push_back({entry.table->database()->directory(), entry.table->name()});
+  for (const auto& [key, table] : evicted_after_write_)
+    if (is_under(table.directory, directory)) found.push_back(table);
   return found;
 }
 
@@ -85,12 +89,16 @@ std::vector<TableCache::Entries::iterator> TableCache::idle_tables() {
 }
 
 void TableCache::close(Entries::iterator entry) {
-  if (uint64_t steps = entry->second.table->state().local_steps) memtable_steps_[entry->first] = steps;
+  if (uint64_t steps = entry->second.table->state().local_steps) local_steps_[entry->first] = steps;
+  Table& table = *entry->second.table;
+  if (table.state().was_written && !table.state().in_memory())
+    evicted_after_write_[entry->first] = {table.database()->directory(), table.name()};
   tables_.erase(entry);
 }
 
 void TableCache::reset_after_fork() {
   std::construct_at(&mutex_);
+  evicted_after_write_.clear();
   for (const auto& [path, known] : databases_)
     if (DatabasePtr database = known.lock()) database->reset_after_fork();
   for (const auto& [key, entry] : tables_) {

@@ -23,9 +23,15 @@ class TableCache {
   TablePtr find(const std::string& key);
   TablePtr find_or_open(const std::string& key, FunctionRef<TablePtr()> open);
 
-  /// Returns the databases in and below a directory, and their tables.
+  /// Returns the databases in and below a directory.
   std::vector<DatabasePtr> databases_under(const Path& directory);
-  std::vector<TablePtr> tables_under(const Path& directory);
+
+  struct TableName {
+    Path directory;
+    std::string name;
+  };
+  /// Returns the tables in and below a directory that are open, or that were evicted after a write.
+  std::vector<TableName> tables_to_close_under(const Path& directory);
 
   /// Closes the tables under the directory that nobody uses.
   void close_idle(const Path& directory);
@@ -45,8 +51,10 @@ class TableCache {
   std::map<std::string, std::weak_ptr<Database>> databases_;
   Entries tables_;
   uint64_t clock_ = 0;
-  std::unordered_map<std::string, uint64_t>
-      memtable_steps_;  // Keeps the local epochs of closed tables from going back.
+  /// Keeps the local epochs of evicted tables from going back.
+  std::unordered_map<std::string, uint64_t> local_steps_;
+  /// The evicted tables that `close` must still make durable.
+  std::unordered_map<std::string, TableName> evicted_after_write_;
 };
 
 }  // namespace quorvane

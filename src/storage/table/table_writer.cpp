@@ -22,8 +22,9 @@ namespace {
 /// Above this many bytes of buffered inserts, a writer spills them to the table file before it accepts more.
 constexpr uint64_t kMaxBufferedBytes = 64 << 20;
 
-/// The incarnation of a truncated or new table until it is published.
-constexpr uint64_t kPendingIncarnation = UINT64_MAX;
+/// Returns an incarnation that no other snapshot has, for rows that may never be published. Nothing that caches such a
+/// snapshot will then compare it with a later one, and so read groups that were cut off the file.
+uint64_t pending_incarnation() { return UINT64_MAX - next_logical_time(); }
 
 bool has_quantized_columns(const TableSchema& schema) {
   return std::ranges::any_of(schema.columns, is_quantized, &Column::type);
@@ -47,11 +48,36 @@ TableWriter::TableWriter(TablePtr table, CallContext& context, Locking locking)
       begin_write();
     }
   }
-  for (ChangeSet& change : state_.memtable_changes(context)) add(std::move(change));
-  if (draft_.changes.empty()) return;
-  draft_.kind = WriteKind::flush_memtable;
-  publish_draft();
+  if (!state_.has_memtable_rows()) return;
+  flush_memtable();
   begin_write();
+}
+
+void TableWriter::flush_memtable() {
+  draft_.kind = WriteKind::flush_memtable;
+  const bool needs_check = needs_constraint_check();
+  for (ChangeSet& change : state_.memtable_changes(context_)) {
+    if (needs_check)
+      apply_memtable_rows(change);
+    else
+      add(std::move(change));
+  }
+  publish_draft();
+}
+
+/// Another process may have added a constraint since the rows were accepted. Bisecting finds those that violate it.
+void TableWriter::apply_memtable_rows(const ChangeSet& rows) {
+  const RowIds& ids = rows.insert_ids;
+  try {
+    apply(rows);
+    return;
+  } catch (const Error& error) {
+    if (error.kind() != ErrorKind::constraint) throw;
+    if (ids.size() == 1) return draft_.violations.push_back(error.what());
+  }
+  const size_t half = ids.size() / 2;
+  apply_memtable_rows({.inserts = rows.inserts->Slice(0, half), .insert_ids = {ids.begin(), ids.begin() + half}});
+  apply_memtable_rows({.inserts = rows.inserts->Slice(half), .insert_ids = {ids.begin() + half, ids.end()}});
 }
 
 TableWriter::TableWriter(TablePtr table, TableSchema schema, CallContext& context)
@@ -130,6 +156,7 @@ void TableWriter::write_groups_ahead() {
   if (state_.in_memory() || (draft_.replaces_rows() && !is_creating)) return;
   state_.modify_files([&] {
     SnapshotPtr rows = now();
+    const uint64_t incarnation = draft_.spilled ? rows->incarnation : pending_incarnation();
     if (!draft_.spilled && !state_.file_state().image) {
       draft_.spilled = state_.files().create({.schema = is_creating ? schema_ : state_.saved()->schema}, context_);
       if (!is_creating) state_.reload();
@@ -138,7 +165,7 @@ void TableWriter::write_groups_ahead() {
         state_.files().write_groups_ahead(*rows, draft_.spilled ? draft_.spilled : state_.file_state().image, context_);
     auto stored = std::make_shared<Snapshot>(snapshot_of(draft_.spilled));
     stored->schema = schema_;
-    stored->incarnation = rows->incarnation;
+    stored->incarnation = incarnation;
     stored->epoch = rows->epoch;
     draft_.rows = std::move(stored);
   });
@@ -151,7 +178,7 @@ void TableWriter::truncate() {
   for (Column& column : schema->columns) column.dimension = 0;
   schema_ = std::move(schema);
   draft_ = {};
-  draft_.rows = std::make_shared<Snapshot>(Snapshot{.schema = schema_, .incarnation = kPendingIncarnation});
+  draft_.rows = std::make_shared<Snapshot>(Snapshot{.schema = schema_, .incarnation = pending_incarnation()});
   draft_.kind = WriteKind::replace_rows;
 }
 
@@ -177,14 +204,23 @@ void TableWriter::publish() {
   if (!state_.in_memory() && context_.durability != DurabilityLevel::fast) state_.files().sync(context_.durability);
 }
 
+void TableWriter::mark_indexes_stale() {
+  IndexManager indexes(*table_);
+  if (draft_.kind == WriteKind::change_rows && !draft_.spilled)
+    indexes.mark_stale_for(draft_.changes, *schema_);
+  else
+    indexes.mark_stale();
+}
+
 void TableWriter::publish_draft() {
-  IndexManager(*table_).mark_stale(context_);
+  mark_indexes_stale();
   state_.modify_files([&] {
     bool files_changed = !state_.in_memory() && write_files();
     SnapshotPtr rows = files_changed ? nullptr : snapshot_to_publish();
     publish_atomically(std::array{table_.get()}, [&] {
       if (draft_.replaces_rows()) state_.note_new_incarnation(draft_.last_id);
       if (draft_.kind == WriteKind::flush_memtable) state_.clear_memtable();
+      for (const std::string& violation : draft_.violations) state_.note_unsavable_rows(1, violation);
       if (draft_.kind == WriteKind::change_codec) state_.codec_in_memory = draft_.codec;
       state_.changed_by_id |= draft_.names_rows;
       if (files_changed)
@@ -213,6 +249,7 @@ bool TableWriter::write_files() {
       write_groups();
       break;
     case WriteKind::replace_rows:
+      state_.begin_truncation();
       if (state_.file_state().image)
         state_.files().rewrite(*now(), keep_columns(*schema_), context_);
       else
@@ -255,7 +292,10 @@ void TableWriter::write_columns() {
   create_empty_file();
   // A footer without constraints would take those that the table was declared with.
   if (!change.schema.has_constraints()) state_.forget_declared_constraints(context_);
-  if (!change.keeps_rows_of(*schema_)) return state_.files().rewrite(*now(), change, context_);
+  if (!change.keeps_rows_of(*schema_)) {
+    state_.begin_dropping_columns(change.dropped_from(*schema_));
+    return state_.files().rewrite(*now(), change, context_);
+  }
 
   Snapshot rows = with_columns(*now(), change, context_);
   if (change.schema.extends(*schema_)) return state_.files().write_schema(rows.schema, context_);

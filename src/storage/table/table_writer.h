@@ -76,6 +76,7 @@ class TableWriter {
     bool adds_columns = false;
     bool names_rows = false;
     uint64_t last_id = 0;                 // For replace_rows: the highest id assigned so far.
+    std::vector<std::string> violations;  // For flush_memtable: one for each row that is given up.
     SchemaChange new_columns;             // For change_columns.
     BlockCodec codec = BlockCodec::none;  // For change_codec.
 
@@ -88,8 +89,11 @@ class TableWriter {
 
   BatchPtr with_generated_values(BatchPtr rows);
   bool needs_constraint_check();
+  void flush_memtable();
+  void apply_memtable_rows(const ChangeSet&);
   void add(ChangeSet);
   void write_groups_ahead();
+  void mark_indexes_stale();
   void publish_draft();
   /// Returns the table after the draft, unless it is cheaper to leave building it to the next reader.
   SnapshotPtr snapshot_to_publish();

@@ -23,7 +23,7 @@ void alter(const TableRef& target, FunctionRef<SchemaChange(Table&, const TableS
     writer.alter(change);
     writer.publish();
   };
-  IndexManager(*table).follow_columns(*before, change, publish, context);
+  IndexManager(*table).follow_columns(*before, change, publish);
 }
 
 /// `after` is the table's next schema: a key of its own that goes with the change doesn't count.

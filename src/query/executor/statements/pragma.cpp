@@ -6,6 +6,7 @@
 #include "query/executor/statements/report.h"
 #include "query/executor/statements/statements.h"
 #include "storage/index/index_manager.h"
+#include "storage/on_demand/on_demand_storage.h"
 #include "storage/scan/read.h"
 #include "storage/scan/scan.h"
 #include "storage/side_files/table_paths.h"
@@ -69,16 +70,27 @@ std::string read_every_row(const Snapshot& snapshot, CallContext& context) {
   return concat("ok (", columns.size(), " columns in batch)");
 }
 
+/// Throws if the table was opened at an older footer. That is to be expected after a power cut, but rows may be lost.
+void require_newest_footer(Table& table) {
+  auto guard = table.state().lock_state(Refresh::epoch_only);
+  const FileState& files = table.state().file_state();
+  if (!files.rows_before_fallback) return;
+  throw Error{ErrorKind::invalid_data, "The end of the table file is missing. Its header counts ",
+              *files.rows_before_fallback, " rows, and the last complete state, which is shown instead, has ",
+              files.image->header.live_rows};
+}
+
 std::string check_log(const Table& table) {
   std::optional<std::string> log =
       table.database()->in_memory() ? std::nullopt : read_file(TablePaths(table.path()).log);
   if (!log) return "ok (no WAL file)";
   std::optional<LogHeader> header = parse_log_header(*log);
   return status_of("WARN: WAL read error: ", [&] {
-    size_t records =
-        header ? read_log_records(std::string_view(*log).substr(kLogHeaderSize), *header, [](RowChange&&) {}).records
-               : 0;
-    return concat("ok (", records, " records)");
+    const LogEnd end =
+        header ? read_log_records(std::string_view(*log).substr(kLogHeaderSize), *header, [](RowChange&&) {})
+               : LogEnd{};
+    if (!end.fault.empty()) throw Error{ErrorKind::invalid_data, end.fault};
+    return concat("ok (", end.records, " records)");
   });
 }
 
@@ -105,15 +117,23 @@ ExecutionResult integrity_check(const Argument& argument, ExecutorContext& conte
     snapshot = table->snapshot();
     return "ok";
   };
-  if (!passes("storage_open", status_of("FAIL: ", open))) return report.finish();
+  const std::string log_status = status_of("WARN: WAL open error: ", [&] { return check_log(*table); });
+  if (!passes("storage_open", status_of("FAIL: ", open))) {
+    if (!log_status.starts_with("ok")) report.add({"wal_valid", log_status});
+    return report.finish();
+  }
 
+  auto read_all = [&] {
+    require_newest_footer(*table);
+    return read_every_row(*snapshot, context);
+  };
   auto count_indexes = [&] {
     return concat("ok (", IndexManager(*table).definitions(*snapshot->schema).size(), " indexes)");
   };
   report.add({"schema_valid", concat("ok (", snapshot->schema->columns.size(), " columns)")});
   report.add({"row_count", concat("ok (", snapshot->live_rows, " rows)")});
-  report.add({"data_readable", status_of("FAIL: ", [&] { return read_every_row(*snapshot, context); })});
-  report.add({"wal_valid", status_of("WARN: WAL open error: ", [&] { return check_log(*table); })});
+  report.add({"data_readable", status_of("FAIL: ", read_all)});
+  report.add({"wal_valid", log_status});
   report.add({"indexes", status_of("FAIL: ", count_indexes)});
   return report.finish();
 }
