@@ -26,13 +26,14 @@ find_package(OpenSSL REQUIRED)
 find_package(Threads REQUIRED)
 find_package(ZLIB REQUIRED)
 find_package(nlohmann_json REQUIRED)
+find_library(DEFLATE deflate REQUIRED)
 find_library(RE2 re2 REQUIRED)
 find_library(SIMDJSON simdjson REQUIRED)
 
 add_library(libraries INTERFACE)
 target_include_directories(libraries SYSTEM INTERFACE ${PYARROW_DIRECTORY}/include)
-target_link_libraries(libraries INTERFACE ${ARROW_LIBRARIES} ${RE2} ${SIMDJSON} ICU::uc ICU::i18n OpenSSL::Crypto
-                      Threads::Threads ZLIB::ZLIB nlohmann_json::nlohmann_json ${CMAKE_DL_LIBS})
+target_link_libraries(libraries INTERFACE ${ARROW_LIBRARIES} ${DEFLATE} ${RE2} ${SIMDJSON} ICU::uc ICU::i18n
+                      OpenSSL::Crypto Threads::Threads ZLIB::ZLIB nlohmann_json::nlohmann_json ${CMAKE_DL_LIBS})
 
 file(GLOB PARQUET_LIBRARY ${PYARROW_DIRECTORY}/libparquet.so.????)
 add_library(parquet_libraries INTERFACE)

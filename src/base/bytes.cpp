@@ -1,14 +1,14 @@
 #include "base/bytes.h"
 
-#include <zlib.h>
+#include <libdeflate.h>
 
 #include "base/error.h"
 
 namespace quorvane {
 
 uint32_t crc32(std::string_view bytes, uint32_t so_far) {
-  if (bytes.empty()) return so_far;  // zlib starts anew when it is given a null address.
-  return crc32_z(so_far, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
+  if (bytes.empty()) return so_far;  // libdeflate starts anew when it is given a null address.
+  return libdeflate_crc32(so_far, bytes.data(), bytes.size());
 }
 
 void ByteReader::fail() const { throw Error{ErrorKind::invalid_data, truncated_}; }

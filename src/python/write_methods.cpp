@@ -81,24 +81,50 @@ BatchPtr read_if_coercible(PyObject* dicts, const TableSchema& schema) {
   }
 }
 
-/// Returns no ids, and writes nothing, if the guess was wrong or a value can't be coerced.
-RowIds store_rows_as_guessed(const Connection& connection, const Destination& guess, PyObject* dicts) {
-  BatchPtr rows = read_if_coercible(dicts, *guess.schema);
-  if (!rows) return {};
-  return writing_to(connection, guess.table, [&](Table& table, CallContext& context) -> RowIds {
+/// Returns the cells of a row in the order of the schema, if it has exactly its columns and all can be coerced.
+std::optional<std::vector<Value>> read_exact_row(PyObject* row, const TableSchema& schema) {
+  std::vector<Value> cells(schema.columns.size());
+  size_t found = 0;
+  PyObject *key, *cell;
+  for (Py_ssize_t position = 0; PyDict_Next(row, &position, &key, &cell);) {
+    std::string_view name = column_name_of(key);
+    if (name == kIdColumnName) continue;
+    bool in_order = found < cells.size() && schema.columns[found].name == name;
+    std::optional<size_t> column = in_order ? found : schema.column_index_by_name(name);
+    if (!column) return {};
+    try {
+      cells[*column] = read_cell(Object::borrow(cell).get(), schema.columns[*column]);
+    } catch (const Unstorable&) {
+      return {};
+    }
+    ++found;
+  }
+  return found > 0 && found == cells.size() ? std::optional(std::move(cells)) : std::nullopt;
+}
+
+bool has_only(const TableSchema& schema, bool (*serves)(ColumnType)) {
+  return std::ranges::all_of(schema.columns, serves, &Column::type);
+}
+
+bool is_scalar(ColumnType type) { return type != ColumnType::null && type != ColumnType::blob && !is_vector(type); }
+
+/// Returns nothing, and writes nothing, if the guess was wrong or the row needs the general path.
+std::optional<RowId> store_as_guessed(const Connection& connection, const Destination& guess, PyObject* row) {
+  auto cells = has_only(*guess.schema, is_scalar) ? read_exact_row(row, *guess.schema) : std::nullopt;
+  if (!cells) return {};
+  return writing_to(connection, guess.table, [&](Table& table, CallContext& context) -> std::optional<RowId> {
     TableWriter writer(table.shared_from_this(), context);
     if (writer.schema() != guess.schema) return {};
-    RowIds ids = writer.apply({.inserts = std::move(rows)}).inserted;
+    std::optional<RowId> id = writer.try_insert_row(*cells);
     writer.publish();
-    return ids;
+    return id;
   });
 }
 
 RowId store(Connection& connection, DictArgument row) {
-  Object rows = one_row(row);
   std::optional<Destination> guess = guess_destination(connection);
-  RowIds ids = guess ? store_rows_as_guessed(connection, *guess, rows.get()) : RowIds{};
-  return ids.empty() ? store_rows(connection, rows.get()).at(0) : ids[0];
+  std::optional<RowId> id = guess ? store_as_guessed(connection, *guess, row.object) : std::nullopt;
+  return id ? *id : store_rows(connection, one_row(row).get()).at(0);
 }
 
 bool has_sequence(PyObject* row) {
@@ -127,42 +153,14 @@ RowIds store_columnar(Connection& connection, DictArgument columns) {
 
 // The fast inserts return None, and write nothing, for rows and tables that they don't support.
 
-/// Returns the cells of a row in the order of the schema, if it has exactly its columns and all can be coerced.
-std::optional<std::vector<Value>> read_exact_row(PyObject* row, const TableSchema& schema) {
-  std::vector<Value> cells(schema.columns.size());
-  size_t found = 0;
-  PyObject *key, *cell;
-  for (Py_ssize_t position = 0; PyDict_Next(row, &position, &key, &cell);) {
-    std::string_view name = column_name_of(key);
-    if (name == kIdColumnName) continue;
-    bool in_order = found < cells.size() && schema.columns[found].name == name;
-    std::optional<size_t> column = in_order ? found : schema.column_index_by_name(name);
-    if (!column) return {};
-    try {
-      cells[*column] = read_cell(Object::borrow(cell).get(), schema.columns[*column]);
-    } catch (const Unstorable&) {
-      return {};
-    }
-    ++found;
-  }
-  return found > 0 && found == cells.size() ? std::optional(std::move(cells)) : std::nullopt;
-}
-
-bool has_only(const TableSchema& schema, bool (*serves)(ColumnType)) {
-  return std::ranges::all_of(schema.columns, serves, &Column::type);
-}
-
 bool is_unrestricted(Table& table, const TableSchema& schema) {
   return !schema.has_constraints() && !has_indexes(table, schema);
 }
 
 /// Also returns nothing if the table's schema has changed meanwhile.
 std::optional<RowId> insert_into_memtable(const Connection& connection, const Destination& destination, PyObject* row) {
-  auto serves = [](ColumnType type) {
-    return type != ColumnType::null && type != ColumnType::blob && !is_vector(type);
-  };
   const SchemaPtr& schema = destination.schema;
-  auto cells = has_only(*schema, serves) ? read_exact_row(row, *schema) : std::nullopt;
+  auto cells = has_only(*schema, is_scalar) ? read_exact_row(row, *schema) : std::nullopt;
   if (!cells) return {};
   return on_table(connection, destination.table, [&](Table& table, CallContext& context) {
     return is_unrestricted(table, *schema) ? table.insert_into_memtable(schema, *cells, context) : std::nullopt;

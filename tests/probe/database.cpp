@@ -164,12 +164,24 @@ RowIds insert(ProbeTable& probe, PyObject* rows, Seconds wait) {
   return apply(probe, {.inserts = rows_of(rows, probe.seen ? *probe.seen : schema_of(probe))}, wait).inserted;
 }
 
-std::optional<uint64_t> insert_unsaved(ProbeTable& probe, DictArgument row) {
+std::vector<Value> cells_of(ProbeTable& probe, DictArgument row) {
   std::vector<Value> cells;
   for (const Column& column : schema_of(probe).columns) {
     PyObject* cell = PyDict_GetItemString(row.object, column.name.c_str());
     cells.push_back(cell ? read_cell(cell, column) : Value{});
   }
+  return cells;
+}
+
+std::optional<uint64_t> try_insert_row(ProbeTable& probe, DictArgument row) {
+  std::vector<Value> cells = cells_of(probe, row);
+  std::optional<RowId> id;
+  with_writer(probe, [&](TableWriter& writer) { id = writer.try_insert_row(cells); });
+  return id ? std::optional(number_of(*id)) : std::nullopt;
+}
+
+std::optional<uint64_t> insert_into_memtable(ProbeTable& probe, DictArgument row) {
+  std::vector<Value> cells = cells_of(probe, row);
   auto id = in_storage(probe.durability, [&](CallContext& context) {
     return probe.table->insert_into_memtable(probe.seen, cells, context);
   });
@@ -275,8 +287,9 @@ const Class<ProbeTable> kTable{
         method<epoch>("epoch()"),
         method<constrained_columns>("constrained_columns()"),
         method<insert>("insert(rows, wait=None)", "Takes a list of dicts or Arrow data, and returns the ids."),
-        method<insert_unsaved>("insert_into_memtable(row)",
-                               "Returns the id, or None if the row would have to be saved."),
+        method<insert_into_memtable>("insert_into_memtable(row)",
+                                     "Returns the id, or None if the row would have to be saved."),
+        method<try_insert_row>("try_insert_row(row)", "Returns the id, or None if the fast path declines."),
         method<load>("load(table, overwrite=False)", "Applies batch after batch, publishes once, and counts the rows."),
         method<update>("update(rows)", "Takes {id: {column: value}}, and counts the rows that matched."),
         method<set_column>("set_column(ids, column, values)", "Takes a pyarrow.Array, or one value for all."),

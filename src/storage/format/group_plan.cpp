@@ -132,7 +132,7 @@ std::vector<PlannedGroup> GroupPlanner::take_full() {
 std::vector<PlannedGroup> GroupPlanner::take_all() { return std::exchange(groups_, {}); }
 
 bool GroupPlanner::has_enough_for(size_t workers) const {
-  constexpr uint64_t kMostWaitingBytes = uint64_t{96} << 20;
+  constexpr uint64_t kMostWaitingBytes = 3 * kMostBytesPerGroup / 2;
   uint64_t bytes = 0;
   for (const PlannedGroup& group : groups_) bytes += group.max_size;
   return groups_.size() > 2 * workers || bytes > kMostWaitingBytes;

@@ -13,8 +13,9 @@ namespace quorvane {
 namespace {
 
 constexpr uint64_t kLeastDeadBytes = 64 << 20;
-constexpr uint64_t kMostAbsorbedBytes = kMostBytesPerGroup / 4;
-constexpr uint64_t kRoundBytes = 64 << 20;
+/// Segments are joined to save footer entries, which is worth a copy only while they are small.
+constexpr uint64_t kMostJoinedBytes = kMostBytesPerGroup / 4;
+constexpr uint64_t kRoundBytes = 48 << 20;
 constexpr uint64_t kUsualDecodedSize = 8;  // As a multiple of the encoded size of a group.
 
 /// The segments that become one batch of the file, and the group that this batch replaces, if any.
@@ -38,15 +39,16 @@ uint64_t decoded_bytes(const SegmentView& view, const TableSchema& schema) {
 }
 
 /// Plans one batch for each run of neighbouring segments whose ids ascend and whose rows fit into one group.
-void plan_batches(std::span<const SegmentView> views, const TableSchema& schema, std::vector<PlannedBatch>& batches) {
-  while (!views.empty()) {
+void plan_batches(std::span<const SegmentView> views, const TableSchema& schema, std::vector<PlannedBatch>& batches, const TableImage* evicted = nullptr) {
+ while (!views.empty()) {
+ if (evicted) evict_pages(*evicted);
     size_t count = 1;
     for (uint64_t rows = views[0].live_rows, bytes = 0; count < views.size(); ++count) {
       rows += views[count].live_rows;
       if (rows > kRowsPerGroup || views[count].segment->min_id() <= views[count - 1].segment->max_id()) break;
       if (count == 1) bytes = decoded_bytes(views[0], schema);
       bytes += decoded_bytes(views[count], schema);
-      if (bytes > kMostBytesPerGroup) break;
+      if (bytes > kMostJoinedBytes) break;
     }
     batches.push_back({views.first(count)});
     views = views.subspan(count);
@@ -64,7 +66,7 @@ size_t first_to_append(const Snapshot& table) {
     if (before.live_rows > rows || before.live_rows + rows > kRowsPerGroup) break;
     if (before.segment->max_id() >= table.segments[first].segment->min_id()) break;
     absorbed_bytes += decoded_bytes(before, *table.schema);
-    if (absorbed_bytes > kMostAbsorbedBytes) break;
+    if (absorbed_bytes > kMostJoinedBytes) break;
     rows += before.live_rows;
   }
   return first;
@@ -222,7 +224,7 @@ bool is_mostly_dead(const Snapshot& table, const FileState& files) {
 ImagePtr rewrite(const Snapshot& table, const TableImage* replaced, const SchemaChange& columns, const Path& path,
                  const WriteOptions& options, CallContext& context) {
   std::vector<PlannedBatch> batches;
-  plan_batches(table.segments, *table.schema, batches);
+  plan_batches(table.segments, *table.schema, batches, replaced);
   BlobStore store(path);
   BatchReader reader(batches, columns, {store, options.sync}, context);
   std::deque<BatchPtr> ready;

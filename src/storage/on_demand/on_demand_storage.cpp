@@ -7,6 +7,7 @@
 #include "storage/catalog/catalog.h"
 #include "storage/format/stale_temporaries.h"
 #include "storage/on_demand/compaction.h"
+#include "storage/scan/segment_search.h"
 
 namespace quorvane {
 namespace {
@@ -310,6 +311,14 @@ std::vector<ChangeSet> OnDemandStorage::memtable_changes(CallContext& context) {
   return memtable_ ? memtable_->as_changes(context) : std::vector<ChangeSet>{};
 }
 
+bool OnDemandStorage::may_hold_key(int column, const Value& key, CallContext& context) {
+  std::unique_lock guard(mutex_);
+  if (saved_.buffered_rows().contains(column, key)) return true;
+  const SnapshotPtr rest = saved_.without_buffered_rows();
+  guard.unlock();
+  return quorvane::may_hold_key(*rest, column, key, context);
+}
+
 void OnDemandStorage::move_epoch() { ++lock_file_.counters().epoch; }
 
 void OnDemandStorage::modify_files(FunctionRef<void()> steps) {
@@ -353,6 +362,11 @@ void OnDemandStorage::note(std::vector<ChangeSet> changes, SnapshotPtr with_them
   next->incarnation = incarnation_;
   next->epoch = TableEpoch{number_of(epoch()) + 1};
   saved_ = LazySnapshot(std::move(next));
+}
+
+void OnDemandStorage::note_row(RowId id, std::vector<Value> row) {
+  file_state().highest_id = std::max(file_state().highest_id, id);
+  saved_.add_row(id, std::move(row));
 }
 
 void OnDemandStorage::note_new_incarnation(uint64_t last_id) {

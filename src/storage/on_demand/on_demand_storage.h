@@ -113,6 +113,9 @@ class OnDemandStorage {
   /// Returns the snapshot without the memtable.
   SnapshotPtr saved();
   std::vector<ChangeSet> memtable_changes(CallContext&);
+  /// Returns false if no row of `saved()` has this integer, date, timestamp or text in the column. Very rarely it
+  /// returns true although there is none. It builds no snapshot for single rows that were inserted since the last one.
+  bool may_hold_key(int column, const Value&, CallContext&);
 
   TableFiles& files() { return files_; }
   FileState& file_state() { return loader_.state(); }
@@ -126,6 +129,7 @@ class OnDemandStorage {
   std::mutex& state_mutex() { return mutex_; }
 
   void note(std::vector<ChangeSet>, SnapshotPtr with_them = nullptr);
+  void note_row(RowId, std::vector<Value>);
   void note_files_changed() { files_changed_ = true; }
   void note_new_incarnation(uint64_t last_id);
   void clear_memtable();

@@ -112,6 +112,17 @@ void TableFiles::write_side_file(WriteTarget target, std::span<const ChangeSet> 
   note_appended(changes, state_);
 }
 
+void TableFiles::append_row(RowId id, std::span<const Value> row, const TableSchema& schema, CallContext& context) {
+  const std::string record = is_plain_row(row, schema) ? encode_delta_record(id, row, schema) : "";
+  if (!record.empty() && may_append_to_delta(state_, schema, record.size(), context.durability)) {
+    append(delta, record);
+    state_.delta_columns = schema.columns.size();
+  } else {
+    append_to_log(encode_log_insert(id, row, schema, new_log_transaction(context).seconds), context);
+  }
+  ++state_.appended_rows;
+}
+
 void TableFiles::prepare(const LogTransaction& transaction, std::span<const ChangeSet> changes,
                          const TableSchema& schema, CallContext& context) {
   append_to_log(encode_log_records(transaction, changes, schema), context);
@@ -149,6 +160,13 @@ Sync TableFiles::sync_for_groups() const {
   return compaction_flags() & ~kCodecFlags ? Sync::yes : sync_before_naming();
 }
 
+/// The old groups and side files know more than the rows that are about to replace them.
+void TableFiles::preserve_what_rows_lack(const Snapshot& rows) {
+  if (state_.log_has_multi_table) commit_in_other_logs(paths_.table);
+  // If the row with the highest id is deleted, only the lock file will keep that id from being given out again.
+  if (state_.highest_id != RowId{} && !rows.locate(state_.highest_id)) lock_file_.sync();
+}
+
 void TableFiles::note_named_extents() {
   if (!named_) named_ = {file_stamp(paths_.table), BlobStore(paths_.table).extent()};
 }
@@ -176,7 +194,7 @@ void TableFiles::compact(const Snapshot& rows, const ImagePtr& image, CallContex
   // A header whose footer is missing must never find other bytes in its place.
   if (state_.rows_before_fallback || is_mostly_dead_after_compaction(rows, *image))
     return rewrite(rows, keep_columns(*rows.schema), context);
-  if (state_.log_has_multi_table) commit_in_other_logs(paths_.table);
+  preserve_what_rows_lack(rows);
   note_named_extents();
   StreamingChange file(image, sync_for_groups(), context);
   quorvane::compact(rows, *image, file, sync_for_groups(), context);
@@ -188,7 +206,7 @@ void TableFiles::compact(const Snapshot& rows, const ImagePtr& image, CallContex
 }
 
 void TableFiles::rewrite(const Snapshot& rows, const SchemaChange& columns, CallContext& context) {
-  if (state_.log_has_multi_table) commit_in_other_logs(paths_.table);
+  preserve_what_rows_lack(rows);
   remove_stale_temp_files(paths_.table.parent_path());
   note_named_extents();
   WriteOptions options{.flags = compaction_flags(), .sync = Sync::yes};

@@ -38,6 +38,9 @@ class TableFiles {
   /// Writes changes that go to a side file.
   void write_side_file(WriteTarget, std::span<const ChangeSet>, const TableSchema&, CallContext&);
 
+  /// Appends one small row, which has a coerced value for each column, to the side file that can hold it.
+  void append_row(RowId, std::span<const Value>, const TableSchema&, CallContext&);
+
   /// The two phases of a multi-table transaction: its changes first, its Commit record later.
   void prepare(const LogTransaction&, std::span<const ChangeSet>, const TableSchema&, CallContext&);
   void commit(const LogTransaction&);
@@ -94,6 +97,7 @@ class TableFiles {
   void sync_earlier_appends(const CallContext&);
   void append_to_log(std::string_view records, const CallContext&);
   void note_named_extents();
+  void preserve_what_rows_lack(const Snapshot&);
   void sync_parts(unsigned parts);
 
   const TablePaths& paths_;

@@ -82,16 +82,20 @@ ChangeSize measure(std::span<const ChangeSet> changes, const TableSchema& schema
   return size;
 }
 
+bool has_columns_of_delta(const TableSchema& schema, const FileState& files) {
+  return files.delta.end == 0 || files.delta_columns == schema.columns.size();
+}
+
 std::optional<WriteTarget> target_for_plain_rows(const ChangeSet& change, const TableSchema& schema,
                                                  const FileState& files, DurabilityLevel durability) {
   if (!change.inserts || change.names_rows()) return std::nullopt;
   const arrow::RecordBatch& rows = *change.inserts;
   const RowIds& ids = change.insert_ids;
   if (rows.num_columns() != std::ssize(schema.columns) || !are_plain_rows(rows, schema)) return std::nullopt;
-  if (files.delta.end > 0 && files.delta_columns != schema.columns.size()) return std::nullopt;
+  if (!has_columns_of_delta(schema, files)) return std::nullopt;
   if (bytes_in(rows) + ids.size() * sizeof(RowId) > kLargestSmallChange) return WriteTarget::groups;
   if (durability == DurabilityLevel::fast) return WriteTarget::delta;
-  if (ids.size() == 1 && may_append_to_delta(files, encode_delta_record(ids, rows, schema).size(), durability))
+  if (ids.size() == 1 && may_append_to_delta(files, schema, encode_delta_record(ids, rows, schema).size(), durability))
     return WriteTarget::delta;
   bool consecutive = number_of(ids.back()) - number_of(ids[0]) == ids.size() - 1;
   return consecutive ? std::optional(WriteTarget::log_batch) : std::nullopt;
@@ -139,7 +143,9 @@ WriteTarget choose_write_target(std::span<const ChangeSet> changes, const TableS
   return files.log_has_updates ? WriteTarget::log : WriteTarget::delta_store;
 }
 
-bool may_append_to_delta(const FileState& files, uint64_t bytes, DurabilityLevel durability) {
+bool may_append_to_delta(const FileState& files, const TableSchema& schema, uint64_t bytes,
+                         DurabilityLevel durability) {
+  if (!has_columns_of_delta(schema, files)) return false;
   return durability == DurabilityLevel::fast ||
          (files.log.end == 0 && files.delta.end % kDiskPageSize + bytes <= kDiskPageSize);
 }

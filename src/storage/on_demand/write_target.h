@@ -24,10 +24,10 @@ enum class WriteTarget {
 WriteTarget choose_write_target(std::span<const ChangeSet>, const TableSchema&, const FileState&, DurabilityLevel,
                                 FunctionRef<SnapshotPtr()> before);
 
-/// Tells whether a record of this size may be appended to ".delta" at this level. That file has no checksums, so above
-/// "fast" a record must lie within one page, which a power cut cannot tear. It must also precede the whole log, so that
-/// what survives of the two files is a prefix of the table's history.
-bool may_append_to_delta(const FileState&, uint64_t bytes, DurabilityLevel);
+/// Tells whether a record of this size, with the columns of the schema, may be appended to ".delta". That file has no
+/// checksums, so above "fast" a record must lie within one page, which a power cut cannot tear. It must also precede
+/// the whole log, so that what survives of the two files is a prefix of the table's history.
+bool may_append_to_delta(const FileState&, const TableSchema&, uint64_t bytes, DurabilityLevel);
 
 /// Tells whether the side files have grown enough to be compacted.
 bool is_due_for_compaction(const FileState&);

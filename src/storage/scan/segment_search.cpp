@@ -145,6 +145,23 @@ const KeyFilter& key_filter(SegmentReader& reader, int column) {
   });
 }
 
+bool may_hold_key(const Snapshot& table, int column, const Value& key, CallContext& context) {
+  const uint64_t hash = key.is_string() ? hash_of_key(key.as_bytes()) : hash_of_key(key.as_int64());
+  return std::ranges::any_of(table.segments, [&](const SegmentView& view) {
+    if (view.is_patched(column)) return true;
+    const ZoneMap* zone = key.is_string() ? nullptr : view.segment->zone(column);
+    if (zone && (key.as_int64() < zone->min || key.as_int64() > zone->max)) return false;
+    const KeyFilter* filter = view.segment->find_derived<KeyFilter>(column);
+    if (!filter) {
+      SegmentReader reader(*table.schema, view, context);
+      filter = &key_filter(reader, column);
+    }
+    bool has_candidate = false;
+    filter->for_each_candidate(hash, [&](uint32_t row) { return !(has_candidate = !view.is_deleted(row)); });
+    return has_candidate;
+  });
+}
+
 void string_first_id_index(SegmentReader& reader, int column) {
   const Segment& segment = *reader.view().segment;
   if (!is_worth_indexing(segment) || segment.find_derived<KeyFilter>(column)) return;

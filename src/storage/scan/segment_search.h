@@ -35,6 +35,10 @@ bool column_ascends(SegmentReader&, int column);
 /// Returns the KeyFilter of a column's stored values, which is built on first use and lives as long as the segment.
 const KeyFilter& key_filter(SegmentReader&, int column);
 
+/// Returns false if the zone maps and KeyFilters show that no live row has this value in the column: an integer, a
+/// date, a timestamp or a text, of the column's type. No cell is read, so a patched column may hold anything.
+bool may_hold_key(const Snapshot&, int column, const Value& key, CallContext&);
+
 /// Counts a search for the first row with some text. The second one gives the column a KeyFilter.
 void string_first_id_index(SegmentReader&, int column);
 

@@ -37,6 +37,40 @@ void write_values(ByteWriter& out, const arrow::Array& array, DeltaGroup group) 
   }
 }
 
+void write_value(ByteWriter& out, const Value& value, DeltaGroup group) {
+  switch (group) {
+    case DeltaGroup::integers:
+      return out.write<int64_t>(value.as_int64());
+    case DeltaGroup::floats:
+      return out.write<double>(value.as_double());
+    case DeltaGroup::texts:
+      return out.sized_bytes<uint32_t>(value.as_bytes());
+    case DeltaGroup::booleans:
+      return out.write<uint8_t>(value.as_bool());
+  }
+}
+
+template <class WriteColumn>
+std::string encode_record(std::span<const RowId> ids, const TableSchema& schema, WriteColumn write_column) {
+  ByteWriter out;
+  out.reserve(32 * schema.columns.size() + 8 * ids.size() * (schema.columns.size() + 1));
+  out.write<uint64_t>(ids.size());
+  out.bytes({reinterpret_cast<const char*>(ids.data()), ids.size_bytes()});
+  for (DeltaGroup group : kGroups) {
+    const size_t count_at = out.size();
+    uint32_t count = 0;
+    out.write<uint32_t>(count);
+    for (int i = 0; i < std::ssize(schema.columns); ++i) {
+      if (group_of(schema.columns[i].type) != group) continue;
+      out.sized_bytes<uint16_t>(schema.columns[i].name);
+      write_column(out, i, group);
+      ++count;
+    }
+    out.patch<uint32_t>(count_at, count);
+  }
+  return out.finish();
+}
+
 std::string_view skip_values(ByteReader& in, DeltaGroup group, uint64_t rows) {
   if (group != DeltaGroup::texts) return in.bytes(rows, group == DeltaGroup::booleans ? 1 : 8);
   std::string_view start = in.rest();
@@ -78,20 +112,20 @@ bool are_plain_rows(const arrow::RecordBatch& rows, const TableSchema& schema) {
   return true;
 }
 
+bool is_plain_row(std::span<const Value> row, const TableSchema& schema) {
+  return std::ranges::none_of(row, &Value::is_null) &&
+         std::ranges::all_of(schema.columns, [](const Column& column) { return group_of(column.type).has_value(); });
+}
+
 std::string encode_delta_record(std::span<const RowId> ids, const arrow::RecordBatch& rows, const TableSchema& schema) {
-  ByteWriter out;
-  out.reserve(32 * schema.columns.size() + 8 * ids.size() * (schema.columns.size() + 1));
-  out.write<uint64_t>(ids.size());
-  out.bytes({reinterpret_cast<const char*>(ids.data()), ids.size_bytes()});
-  for (DeltaGroup group : kGroups) {
-    out.write<uint32_t>(std::ranges::count(schema.columns, group, [](auto& column) { return group_of(column.type); }));
-    for (int i = 0; i < rows.num_columns(); ++i) {
-      if (group_of(schema.columns[i].type) != group) continue;
-      out.sized_bytes<uint16_t>(schema.columns[i].name);
-      write_values(out, *rows.column(i), group);
-    }
-  }
-  return out.finish();
+  return encode_record(ids, schema, [&](ByteWriter& out, int column, DeltaGroup group) {
+    write_values(out, *rows.column(column), group);
+  });
+}
+
+std::string encode_delta_record(RowId id, std::span<const Value> row, const TableSchema& schema) {
+  return encode_record({&id, 1}, schema,
+                       [&](ByteWriter& out, int column, DeltaGroup group) { write_value(out, row[column], group); });
 }
 
 void DeltaColumn::read(std::span<Value> out) const {

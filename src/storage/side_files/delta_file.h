@@ -25,6 +25,10 @@ bool are_plain_rows(const arrow::RecordBatch&, const TableSchema&);
 
 std::string encode_delta_record(std::span<const RowId>, const arrow::RecordBatch&, const TableSchema&);
 
+/// The same two for one row, which has a coerced value for each column.
+bool is_plain_row(std::span<const Value>, const TableSchema&);
+std::string encode_delta_record(RowId, std::span<const Value>, const TableSchema&);
+
 enum class DeltaGroup { integers, floats, texts, booleans };
 
 struct DeltaColumn {

@@ -70,12 +70,17 @@ void write_row_cell(ByteWriter& out, const Value& value, ColumnType type) {
   }
 }
 
-void write_row(ByteWriter& out, const std::vector<ArrayPtr>& columns, int64_t row, const TableSchema& schema) {
-  out.write<uint32_t>(static_cast<uint32_t>(columns.size()));
-  for (size_t i = 0; i < columns.size(); ++i) {
+template <class CellOf>
+void write_row(ByteWriter& out, size_t columns, const TableSchema& schema, CellOf cell_of) {
+  out.write<uint32_t>(static_cast<uint32_t>(columns));
+  for (size_t i = 0; i < columns; ++i) {
     out.sized_bytes<uint16_t>(schema.columns[i].name);
-    write_row_cell(out, value_from_array(*columns[i], row), schema.columns[i].type);
+    write_row_cell(out, cell_of(i), schema.columns[i].type);
   }
+}
+
+void write_row(ByteWriter& out, const std::vector<ArrayPtr>& columns, int64_t row, const TableSchema& schema) {
+  write_row(out, columns.size(), schema, [&](size_t i) { return value_from_array(*columns[i], row); });
 }
 
 void write_updated_cells(ByteWriter& out, const std::vector<NamedCell>& cells) {
@@ -324,6 +329,16 @@ std::string encode_log_batch(RowId first, const arrow::RecordBatch& rows, const 
     out.write<RowId>(first);
     out.write<uint32_t>(static_cast<uint32_t>(rows.num_rows()));
     for (int64_t row = 0; row < rows.num_rows(); ++row) write_row(out, columns, row, schema);
+  });
+  return out.finish();
+}
+
+std::string encode_log_insert(RowId id, std::span<const Value> row, const TableSchema& schema, int64_t seconds) {
+  ByteWriter out;
+  out.reserve(256);
+  write_record(out, RecordType::insert, seconds, [&] {
+    out.write<RowId>(id);
+    write_row(out, row.size(), schema, [&](size_t i) -> const Value& { return row[i]; });
   });
   return out.finish();
 }

@@ -83,6 +83,9 @@ std::string encode_log_commit(const LogTransaction&);
 /// Returns one batch record for rows with consecutive ids.
 std::string encode_log_batch(RowId first, const arrow::RecordBatch&, const TableSchema&, int64_t seconds);
 
+/// Returns the insert record of one row, which has a coerced value for each column.
+std::string encode_log_insert(RowId, std::span<const Value>, const TableSchema&, int64_t seconds);
+
 /// How a sequence of records ends. Offsets are relative to its start.
 struct LogEnd {
   /// A transaction with a Begin but neither Commit nor Abort.

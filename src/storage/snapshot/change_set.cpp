@@ -94,9 +94,10 @@ class ChangeCoercer {
   std::vector<ArrayPtr> by_position(const arrow::RecordBatch& rows) {
     std::vector<ArrayPtr> columns(schema_->columns.size());
     std::vector<std::pair<Column, ArrayPtr>> unknown;
-    for (size_t i = 0; i < rows.columns().size(); ++i) {
+    const std::vector<ArrayPtr>& given = rows.columns();  // Each call takes time for every column.
+for (size_t i = 0; i < given.size(); ++i) {
       const std::string& name = rows.column_name(i);
-      const ArrayPtr& values = rows.columns()[i];
+      const ArrayPtr& values = given[i];
       if (values->length() != rows.num_rows())
         throw Error{ErrorKind::invalid_input,      "Column '",      name,   "' has ", values->length(),
                     " values, but the batch has ", rows.num_rows(), " rows"};

@@ -15,6 +15,8 @@ namespace {
 /// Bounds the memory of pending changes, whose Arrow objects are far larger than their values.
 constexpr size_t kMostPending = 256;
 constexpr size_t kFewRows = 256;
+/// Enough to spread the cost of making arrays, and few enough for a uniqueness check to compare them all.
+constexpr size_t kMostBufferedRows = 512;
 
 /// A transaction's rows may predate a column or its dimension. Such a change is applied on its own.
 bool can_be_joined(const ChangeSet& change, const TableSchema& schema) {
@@ -42,13 +44,33 @@ ChangeSet join_inserts(std::span<const ChangeSet> changes, const TableSchema& sc
 }  // namespace
 
 void LazySnapshot::add(ChangeSet change) {
+  queue_buffered_rows();
   if (pending_.size() >= kMostPending) get();
   schema_ = schema_after(schema_, change);
   pending_.push_back(std::move(change));
 }
 
+void LazySnapshot::add_row(RowId id, std::vector<Value> row) {
+  if (buffer_.size() == kMostBufferedRows) add(buffer_.take(*schema_));
+  buffer_.add(id, std::move(row));
+}
+
+void LazySnapshot::queue_buffered_rows() {
+  if (!buffer_.empty()) pending_.push_back(buffer_.take(*schema_));
+}
+
 const SnapshotPtr& LazySnapshot::get() {
-  if (pending_.empty() && built_->epoch == epoch_) return built_;
+  queue_buffered_rows();
+  if (!pending_.empty() || built_->epoch != epoch_) apply_pending();
+  return built_;
+}
+
+const SnapshotPtr& LazySnapshot::without_buffered_rows() {
+  if (!pending_.empty()) apply_pending();
+  return built_;
+}
+
+void LazySnapshot::apply_pending() {
   SharedStateContext context;
   auto next = std::make_shared<Snapshot>(*built_);
   for (auto first = pending_.begin(); first != pending_.end();) {
@@ -63,7 +85,7 @@ const SnapshotPtr& LazySnapshot::get() {
   next->schema = schema_;
   next->epoch = epoch_;
   pending_.clear();
-  return built_ = std::move(next);
+  built_ = std::move(next);
 }
 
 }  // namespace quorvane

@@ -5,6 +5,7 @@
 
 #include <vector>
 
+#include "storage/snapshot/row_buffer.h"
 #include "storage/snapshot/snapshot.h"
 
 namespace quorvane {
@@ -20,16 +21,26 @@ class LazySnapshot {
 
   /// The change must be coerced and have its ids.
   void add(ChangeSet);
+  /// Inserts a row that has one coerced value for each column.
+  void add_row(RowId, std::vector<Value>);
   void set_epoch(TableEpoch epoch) { epoch_ = epoch; }
 
   /// Returns the same snapshot for as long as nothing changes.
   const SnapshotPtr& get();
 
+  /// The table in two parts, which together cost much less than `get` after each single row.
+  const SnapshotPtr& without_buffered_rows();
+  const RowBuffer& buffered_rows() const { return buffer_; }
+
  private:
+  void queue_buffered_rows();
+  void apply_pending();
+
   SchemaPtr schema_;
   TableEpoch epoch_ = {};
   SnapshotPtr built_;
   std::vector<ChangeSet> pending_;
+  RowBuffer buffer_;  // Its rows came after all of `pending_`.
 };
 
 }  // namespace quorvane

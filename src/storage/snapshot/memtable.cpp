@@ -7,12 +7,12 @@
 
 #include "base/assert.h"
 #include "data/byte_count.h"
-#include "data/coerce.h"
 #include "storage/format/segment.h"
 #include "storage/snapshot/live_rows.h"
 #include "storage/snapshot/shared_state_context.h"
 
 namespace quorvane {
+
 namespace {
 
 constexpr size_t kMostUnsealedRows = 2048;
@@ -23,13 +23,14 @@ bool Memtable::accepts(const TableSchema& schema) {
   return !schema.has_constraints() && std::ranges::none_of(schema.columns, is_vector, &Column::type);
 }
 
-RowId Memtable::first_id() const { return sealed_.segments.empty() ? ids_[0] : sealed_.segments[0].segment->min_id(); }
+RowId Memtable::first_id() const {
+  return sealed_.segments.empty() ? buffer_.first_id() : sealed_.segments[0].segment->min_id();
+}
 
 void Memtable::add(RowId id, std::span<const Value> row) {
   QV_ASSERT(row.size() == sealed_.schema->columns.size());
-  if (ids_.size() == kMostUnsealedRows) sealed();
-  cells_.insert(cells_.end(), row.begin(), row.end());
-  ids_.push_back(id);
+  if (buffer_.size() == kMostUnsealedRows) sealed();
+  buffer_.add(id, {row.begin(), row.end()});
   bytes_ += sizeof(RowId);
   for (const Value& cell : row) bytes_ += bytes_in(cell);
 }
@@ -52,15 +53,9 @@ bool Memtable::follow(const SchemaPtr& schema, std::span<const size_t> dropped) 
 }
 
 const Snapshot& Memtable::sealed() {
-  if (ids_.empty()) return sealed_;
-  const TableSchema& schema = *sealed_.schema;
-  std::vector<ArrayPtr> columns;
-  for (const Column& column : schema.columns)
-    columns.push_back(coerce(std::span(cells_).subspan(columns.size()), column, schema.columns.size()));
+  if (buffer_.empty()) return sealed_;
   SharedStateContext context;
-  sealed_.apply({.inserts = rows_of_table(schema, ids_.size(), std::move(columns)), .insert_ids = ids_}, context);
-  ids_.clear();
-  cells_.clear();
+  sealed_.apply(buffer_.take(*sealed_.schema), context);
   return sealed_;
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/call_context.h"
+#include "storage/snapshot/row_buffer.h"
 #include "storage/snapshot/schema_change.h"
 #include "storage/snapshot/snapshot.h"
 
@@ -20,7 +21,7 @@ class Memtable {
   Memtable(SchemaPtr schema, uint64_t incarnation, uint64_t column_drops)
       : sealed_{.schema = std::move(schema), .incarnation = incarnation}, column_drops_(column_drops) {}
 
-  uint64_t rows() const { return sealed_.live_rows + ids_.size(); }
+  uint64_t rows() const { return sealed_.live_rows + buffer_.size(); }
   uint64_t bytes() const { return bytes_; }
   uint64_t incarnation() const { return sealed_.incarnation; }
   uint64_t column_drops() const { return column_drops_; }
@@ -42,8 +43,7 @@ class Memtable {
  private:
   Snapshot sealed_;
   uint64_t column_drops_;
-  RowIds ids_;
-  std::vector<Value> cells_;  // The rows that are not in `sealed_` yet, in row-major order.
+  RowBuffer buffer_;  // The rows that are not in `sealed_` yet.
   uint64_t bytes_ = 0;
 };
 

@@ -26,6 +26,17 @@ constexpr uint64_t kMaxBufferedBytes = 64 << 20;
 /// snapshot will then compare it with a later one, and so read groups that were cut off the file.
 uint64_t pending_incarnation() { return UINT64_MAX - next_logical_time(); }
 
+/// Tells whether a row can go to a side file as it is. Vectors and blobs are converted on their way.
+bool is_simple_row(std::span<const Value> row, const TableSchema& schema) {
+  uint64_t bytes = 0;
+  for (const Value& cell : row) bytes += bytes_in(cell);
+  auto is_converted = [](ColumnType type) {
+    return is_vector(type) || type == ColumnType::blob || type == ColumnType::null;
+  };
+  return !row.empty() && bytes <= kLargestSmallChange / 16 &&
+         std::ranges::none_of(schema.columns, is_converted, &Column::type);
+}
+
 bool has_quantized_columns(const TableSchema& schema) {
   return std::ranges::any_of(schema.columns, is_quantized, &Column::type);
 }
@@ -116,6 +127,36 @@ Applied TableWriter::apply(ChangeSet change) {
   applied.inserted = change.insert_ids;
   add(std::move(change));
   return applied;
+}
+
+std::optional<RowId> TableWriter::try_insert_row(std::vector<Value>& row) {
+  QV_ASSERT(draft_.is_empty() && row.size() == schema_->columns.size());
+  if (!is_simple_row(row, *schema_) || !surely_meets_constraints(row)) return std::nullopt;
+  const RowId id = table_->take_ids(1).front();
+  draft_.kind = WriteKind::insert_row;
+  draft_.row = std::move(row);
+  draft_.last_id = number_of(id);
+  return id;
+}
+
+bool TableWriter::surely_meets_constraints(std::span<const Value> row) {
+  for (int column = 0; column < std::ssize(row); ++column) {
+    const ColumnConstraints& rules = schema_->columns[column].constraints;
+    if (rules.check || rules.foreign_key) return false;
+    if (row[column].is_null() && (rules.not_null || rules.autoincrement)) return false;
+    if ((rules.primary_key || rules.unique) && !is_surely_new_key(column, row[column])) return false;
+  }
+  return std::ranges::all_of(IndexManager(*table_).definitions(*schema_), [&](const IndexDefinition& index) {
+    if (!index.unique) return true;
+    const size_t first = *schema_->column_index_by_name(index.columns.front());
+    return is_surely_new_key(first, row[first]);
+  });
+}
+
+bool TableWriter::is_surely_new_key(int column, const Value& key) {
+  const bool has_exact_hash =
+      key.is_string() || (!key.is_null() && traits(schema_->columns[column].type).physical == PhysicalType::int64);
+  return has_exact_hash && !state_.may_hold_key(column, key, context_);
 }
 
 BatchPtr TableWriter::with_generated_values(BatchPtr rows) {
@@ -225,6 +266,8 @@ void TableWriter::publish_draft() {
       state_.changed_by_id |= draft_.names_rows;
       if (files_changed)
         state_.note_files_changed();
+      else if (draft_.kind == WriteKind::insert_row)
+        state_.note_row(RowId{draft_.last_id}, std::move(draft_.row));
       else
         state_.note(std::move(draft_.changes), std::move(rows));
     });
@@ -248,6 +291,10 @@ bool TableWriter::write_files() {
       if (!draft_.spilled) return !draft_.changes.empty() && write_changes();
       write_groups();
       break;
+    case WriteKind::insert_row:
+      create_empty_file();
+      state_.files().append_row(RowId{draft_.last_id}, draft_.row, *schema_, context_);
+      return false;
     case WriteKind::replace_rows:
       state_.begin_truncation();
       if (state_.file_state().image)

@@ -39,6 +39,11 @@ class TableWriter {
   /// bounded.
   Applied apply(ChangeSet);
 
+  /// The fast path for inserting one row, which has a coerced value for each column: it makes no Arrow array and no
+  /// snapshot. It takes the values and returns the id, or declines if the row is large or if only `apply` can tell
+  /// whether the constraints allow it. The writer must make no other change.
+  std::optional<RowId> try_insert_row(std::vector<Value>& row);
+
   /// Removes all rows and keeps the schema. Ids start at 1 again. It must precede any `apply`.
   void truncate();
 
@@ -59,6 +64,7 @@ class TableWriter {
 
   enum class WriteKind {
     change_rows,
+    insert_row,
     flush_memtable,
     replace_rows,  // TRUNCATE, an overwrite, or the first rows of a new table. It starts a new incarnation.
     change_columns,
@@ -75,7 +81,8 @@ class TableWriter {
     std::shared_ptr<const TableImage> spilled;  // Includes the spilled row groups; `rows` is then based on it.
     bool adds_columns = false;
     bool names_rows = false;
-    uint64_t last_id = 0;                 // For replace_rows: the highest id assigned so far.
+    uint64_t last_id = 0;                 // The highest id assigned so far.
+    std::vector<Value> row;               // For insert_row.
     std::vector<std::string> violations;  // For flush_memtable: one for each row that is given up.
     SchemaChange new_columns;             // For change_columns.
     BlockCodec codec = BlockCodec::none;  // For change_codec.
@@ -89,6 +96,8 @@ class TableWriter {
 
   BatchPtr with_generated_values(BatchPtr rows);
   bool needs_constraint_check();
+  bool surely_meets_constraints(std::span<const Value> row);
+  bool is_surely_new_key(int column, const Value&);
   void flush_memtable();
   void apply_memtable_rows(const ChangeSet&);
   void add(ChangeSet);

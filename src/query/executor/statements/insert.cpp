@@ -8,6 +8,7 @@
 #include "query/executor/statements/change_rows.h"
 #include "query/executor/statements/insert_columns.h"
 #include "query/executor/statements/statements.h"
+#include "storage/table/table_writer.h"
 
 namespace quorvane {
 namespace {
@@ -32,14 +33,40 @@ BatchPtr rows_by_position(const BatchPtr& source, const sql::InsertSelect& inser
   return rows_of_arrays(source->columns(), source->num_rows(), target_columns(insert.columns, schema));
 }
 
+/// Returns the one row of VALUES with a coerced value for each column of the table. Returns nothing if it needs a
+/// default or is wrong, which the general path then reports.
+std::optional<std::vector<Value>> complete_row(const sql::Insert& insert, const TableSchema& schema) try {
+  const std::span<const Value> given = insert.values.row(0);
+  const TargetColumns targets = target_columns(insert.columns, schema);
+  if (given.empty() || given.size() != targets.size()) return std::nullopt;
+  auto has_default = [](const Column& column) { return column.constraints.default_value.has_value(); };
+  if (targets.size() < schema.columns.size() && std::ranges::any_of(schema.columns, has_default)) return std::nullopt;
+  std::vector<Value> row(schema.columns.size());
+  for (size_t i = 0; i < given.size(); ++i) row[targets[i] - schema.columns.data()] = coerce(given[i], *targets[i]);
+  return row;
+} catch (const Error&) {
+  return std::nullopt;
+}
+
+bool try_insert_one_row(const TableRef& target, const sql::Insert& insert, ExecutorContext& context) {
+  if (context.transaction || insert.values.size() != 1 || !insert.values.defaults.empty()) return false;
+  TableWriter writer(target.table(), context);
+  std::optional<std::vector<Value>> row = complete_row(insert, *writer.schema());
+  if (!row || !writer.try_insert_row(*row)) return false;
+  writer.publish();
+  return true;
+}
+
 }  // namespace
 
 ExecutionResult execute_insert(const sql::Insert& insert, ExecutorContext& context) {
+  const TableRef target = context.session.resolve(insert.table);
+  if (try_insert_one_row(target, insert, context)) return ExecutionResult::count(1);
   auto rows = [&](const TableSchema& schema) {
     if (insert.columns && insert.columns->empty()) return row_of_defaults(schema, context.now);
     return rows_of_values(insert.values, target_columns(insert.columns, schema), context.now);
   };
-  return insert_rows(context.session.resolve(insert.table), rows, context);
+  return insert_rows(target, rows, context);
 }
 
 ExecutionResult execute_insert_select(const sql::InsertSelect& insert, ExecutorContext& context) {
