@@ -1,7 +1,9 @@
 """Processes move money between two tables and are killed at random, also in the middle of COMMIT.
 
 Every query over both tables must see the same total, every acknowledged transfer must be in the ledger once, and the
-ledger must explain every balance. Run it for longer with `python tests/python/crash/bank.py --minutes 5`.
+ledger must explain every balance. Between transfers they claim numbered lockers with single-row statements, and no
+locker may go to two of them.
+Run it for longer with `python tests/python/crash/bank.py --minutes 5`.
 """
 
 import argparse
@@ -23,6 +25,7 @@ import vrel_probe as p
 
 SIDES = ["checking", "savings"]
 ACCOUNTS = 8
+LOCKERS = 3000
 OPENING_BALANCE = 100
 TOTAL = len(SIDES) * ACCOUNTS * OPENING_BALANCE
 FAULT_EXIT_CODE = 77
@@ -45,6 +48,7 @@ def open_bank(session):
         "CREATE TABLE ledger (number INT PRIMARY KEY AUTOINCREMENT, name TEXT, checking INT REFERENCES checking (id),"
         " savings INT REFERENCES savings (id), amount INT); CREATE UNIQUE INDEX names ON ledger (name)"
     )
+    session.sql("CREATE TABLE lockers (number INT PRIMARY KEY, holder INT, uses INT)")
 
 
 def transfer(session, name, rng):
@@ -64,6 +68,18 @@ def transfer(session, name, rng):
         raise
 
 
+def use_locker(session, holder, rng):
+    number = rng.randrange(LOCKERS)
+    try:
+        session.sql(f"INSERT INTO lockers VALUES ({number}, {holder}, 0)")
+    except RuntimeError as error:
+        assert "PRIMARY KEY" in str(error)
+        return
+    assert session.sql(f"UPDATE lockers SET uses = 1 WHERE number = {number}") == 1, "a locker has two holders"
+    if rng.random() < 0.99:
+        assert session.sql(f"DELETE FROM lockers WHERE number = {number}") == 1, "a locker has two holders"
+
+
 def start_teller(directory, seed, receipts):
     """Forks a process that transfers until it is killed. Half of them end themselves within some write to a file."""
     if pid := os.fork():
@@ -74,6 +90,7 @@ def start_teller(directory, seed, receipts):
         if rng.random() < 0.5:
             p.arm_fault(rng.randrange(60), rng.choice(["exit", "half_then_exit"]))
         for name in (f"{seed}-{number}" for number in itertools.count()):
+            use_locker(session, seed, rng)
             if transfer(session, name, rng):
                 os.write(receipts, f"{name}\n".encode())
     except BaseException:
@@ -107,6 +124,8 @@ def audit(session, acknowledged):
         for account in session.sql(f"SELECT id, balance FROM {side}").to_pylist():
             moved = sum(entry["amount"] for entry in ledger if entry[side] == account["id"])
             assert 0 <= account["balance"] == OPENING_BALANCE + sign * moved, f"{side} {account} against the ledger"
+    lockers = session.sql("SELECT number FROM lockers")["number"].to_pylist()
+    assert len(set(lockers)) == len(lockers), "a locker has two holders"
     return len(ledger)
 
 

@@ -153,6 +153,22 @@ class Writer:
         parts = list(inserts), updates or {}, deletes
         self.publish({name: parts}, lambda: [self.database.table(name).change(*parts)])
 
+    def change_one_row(self, name):
+        """Takes the fast paths: a row that is written from its values, and SQL that finds its row by a key."""
+        table, ids = self.database.table(name), self.some_ids(name, 1)
+        if not ids or self.rng.random() < 0.5:
+            rows = self.new_rows(name, 1)
+            insert = lambda: [[table.try_insert_row(rows[0]) or table.insert(rows)[0]]]
+            return self.publish({name: (rows, {}, [])}, insert)
+        key, where = self.rng.getrandbits(60), f"WHERE key = {self.tables[name][ids[0]]['key']}"
+        parts, text = self.rng.choice(
+            [
+                (([], {ids[0]: {"key": key}}, []), f"UPDATE {name} SET key = {key} {where}"),
+                (([], {}, ids), f"DELETE FROM {name} {where}"),
+            ]
+        )
+        self.publish({name: parts}, lambda: self.database.session().sql(text) and [])
+
     def commit(self):
         changes = {name: self.small_change(name) for name in self.tables}
         self.publish(changes, lambda: self.database.commit(changes))
@@ -194,7 +210,8 @@ class Writer:
         if len(self.tables[name]) > 500:
             return self.change(name, deletes=self.some_ids(name, 250))
         actions = [
-            (60, lambda: self.change(name, *self.small_change(name))),
+            (40, lambda: self.change(name, *self.small_change(name))),
+            (30, lambda: self.change_one_row(name)),
             (20, self.commit),
             (2, lambda: self.change(name, self.new_rows(name, 300, self.rng.choice([3, 4000])))),
             (2, lambda: self.update_in_bulk(name)),
@@ -202,6 +219,7 @@ class Writer:
             (3, self.change_columns),
             (2, self.start_anew),
             (1, lambda: self.database.table(name).flush()),
+            (1, self.database.close),
             (2, self.compare),
         ]
         self.rng.choices([action for _, action in actions], [weight for weight, _ in actions])[0]()

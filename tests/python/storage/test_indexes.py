@@ -161,10 +161,10 @@ class TestFiles:
         self.database.close()
         return self.database.find_key("t", ["s", "n"], pa.table({"s": ["b"]}))
 
-    def test_they_lag_behind_a_marker_until_the_table_is_flushed_or_closed(self):
+    def test_they_lag_behind_a_marker_until_the_table_is_closed_or_reindexed(self):
         assert self.catalog.read_bytes() == catalog(*struct.unpack_from("<q", self.catalog.read_bytes(), 44))
         assert self.file.read_bytes() == index_file(("a", None, [2]), ("b", -1, [1, 3]))
-        for id, checkpoint in (1, lambda: self.database.table("t").flush()), (3, self.database.close):
+        for id, checkpoint in (1, lambda: self.sql("REINDEX t")), (3, self.database.close):
             assert not self.marker.exists()
             self.sql(f"DELETE FROM t WHERE _id = {id}")
             assert self.marker.read_text() == "index maintenance incomplete\n"

@@ -94,6 +94,7 @@ def numbers(table):
 BASE = {1: 1, 2: 2, 3: 3}
 REPEATED = log(update(1, pack("Bq", 5, 9), 0), owner=0)
 MULTI_TABLE = [begin(7, "first.vrel", "t.vrel"), insert(4, 40, 7)]
+NOTED = log(insert(4, 40), begin(1), record(9, pack("QQ", 2, 1)), commit(1), owner=0)
 EVERYTHING = {
     ".delta": delta(4, 7) + delta(8),
     ".deltastore": store(
@@ -115,8 +116,8 @@ CASES = {
     "delta with the id 0": ({".delta": delta(4) + delta(5, 0) + delta(6)}, BASE | {4: 4}),
     "stale note of the highest id": ({".delta": delta(4, 5), ".delta.meta": pack("Q", 4)}, BASE | {4: 4, 5: 5}),
     "log header cut short": ({".wal": log()[:10]}, BASE),
-    "bad checksum": ({".wal": log(insert(4, 40)) + insert(5, 50) + b"crc!" + summed(insert(6, 60))}, BASE | {4: 40}),
-    "bad record type": ({".wal": log(insert(4, 40), record(11, bytes(16)), insert(5, 50))}, BASE | {4: 40}),
+    "bad checksum at the end": ({".wal": log(insert(4, 40)) + insert(5, 50) + b"crc!"}, BASE | {4: 40}),
+    "bad record type at the end": ({".wal": log(insert(4, 40), record(11, bytes(16)))}, BASE | {4: 40}),
     "no checksums, longer payloads": (
         {".wal": log(record(3, bytes(8)), record(2, pack("QI", 1, 0)), version=1)},
         {2: 2, 3: 3},
@@ -142,6 +143,18 @@ CASES = {
     "the note skips records": (
         {".wal": REPEATED + summed(insert(4, 40)), ".wal.meta": pack("Q", len(REPEATED))},
         BASE | {4: 40},
+    ),
+    "the note skips no insert and no deletion": (
+        {".wal": NOTED + summed(insert(5, 50)), ".wal.meta": pack("Q", len(NOTED))},
+        {1: 1, 3: 3, 4: 40, 5: 50},
+    ),
+    "the note skips the whole log": ({".wal": NOTED, ".wal.meta": pack("Q", len(NOTED))}, BASE),
+    "uncommitted rows at the end of the delta": (
+        {
+            ".delta": delta(4) + delta(5, 6) + delta(7) + delta(8),
+            ".wal": log(begin(1), *(insert(id, 0, 1) for id in [4, 6, 7, 8]), owner=0),
+        },
+        BASE | {4: 4, 5: 5, 6: 6},
     ),
     "the note names no record": ({".wal": REPEATED, ".wal.meta": pack("Q", 30)}, BASE | {1: 9}),
     "the store deletes an id to come": ({".deltastore": store([1, 4, 99])}, {2: 2, 3: 3}),
@@ -227,6 +240,8 @@ def flipped(data, position):
 LISTED = {"t.vrel": None, ".vrel_tables": catalog("t")}
 ERRORS = [
     ({".wal": b"VRELWAX\0" + log()[8:]}, "Invalid WAL header"),
+    ({".wal": log(insert(4, 40)) + insert(5, 50) + b"crc!" + summed(insert(6, 60))}, "WAL record CRC mismatch"),
+    ({".wal": log(record(11, bytes(16)), insert(5, 50), owner=0)}, "Invalid record type"),
     ({".deltastore": b""}, "t.vrel.deltastore"),
     ({".deltastore": store([], (1, "n", pack("I", 20)))}, "t.vrel.deltastore"),
     ({".deltastore": store([], (1, "n", pack("IQ", 19, 1) * 100_000))}, "t.vrel.deltastore"),

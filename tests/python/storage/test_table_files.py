@@ -187,9 +187,9 @@ def test_wide_rows_get_smaller_groups(path, rows, text_length, groups):
     assert group_rows(path) == groups * 2
 
 
-def test_no_compressed_group_passes_256_mib(path):
-    offsets = pa.py_buffer(np.array([0, 100, 200, 300, 301, 560, 561], np.int32) << 20)
-    cells = pa.Array.from_buffers(pa.binary(), 6, [None, offsets, pa.py_buffer(bytes(561 << 20))])
+def test_only_a_single_row_passes_32_mib_and_none_above_256_mib_is_compressed(path):
+    offsets = pa.py_buffer(np.array([0, 12, 24, 36, 37, 296, 297], np.int32) << 20)
+    cells = pa.Array.from_buffers(pa.binary(), 6, [None, offsets, pa.py_buffer(bytes(297 << 20))])
     p.write(path, pa.table({"b": cells}), "zstd")
     assert group_rows(path) == [2, 2, 1, 1]
     assert 259 << 20 < path.stat().st_size < 260 << 20
