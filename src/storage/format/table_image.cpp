@@ -15,15 +15,25 @@ namespace {
 /// append would map the file once more, and the segments of each would keep their mapping alive.
 class MappedFile : public arrow::Buffer {
  public:
-  MappedFile(const File& file, uint64_t size) : arrow::Buffer(nullptr, 0), mapping_(file, 2 * size + (1 << 20)) {
+  /// `outgrown` is the previous mapping of the same file, or null.
+  MappedFile(const File& file, uint64_t size, const BufferPtr& outgrown)
+      : arrow::Buffer(nullptr, 0), mapping_(file, 2 * size + (1 << 20)) {
     data_ = reinterpret_cast<const uint8_t*>(mapping_.bytes().data());
     size_ = capacity_ = mapping_.bytes().size();
+    if (!outgrown) return;
+    outgrown_ = static_cast<const MappedFile&>(*outgrown).outgrown_;
+    outgrown_.push_back(outgrown);
   }
 
-  void evict() const { mapping_.evict(); }
+  void evict() const {
+    mapping_.evict();
+    for (const auto& earlier : outgrown_)
+      if (BufferPtr in_use = earlier.lock()) static_cast<const MappedFile&>(*in_use).mapping_.evict();
+  }
 
  private:
   Mapping mapping_;
+  std::vector<std::weak_ptr<arrow::Buffer>> outgrown_;  // Older segments still read through these.
 };
 
 /// Starts an image, and forgets `earlier` unless this is its file, grown or not.
@@ -35,7 +45,8 @@ std::shared_ptr<TableImage> map_file(const Path& path, const File& file, const T
     earlier = nullptr;
   }
   const bool still_covers = earlier && static_cast<uint64_t>(earlier->map->size()) >= stamp.size;
-  BufferPtr map = still_covers ? earlier->map : std::make_shared<MappedFile>(file, stamp.size);
+  BufferPtr map =
+      still_covers ? earlier->map : std::make_shared<MappedFile>(file, stamp.size, earlier ? earlier->map : nullptr);
   return std::make_shared<TableImage>(path, stamp, std::move(map), header);
 }
 

@@ -39,9 +39,8 @@ uint64_t decoded_bytes(const SegmentView& view, const TableSchema& schema) {
 }
 
 /// Plans one batch for each run of neighbouring segments whose ids ascend and whose rows fit into one group.
-void plan_batches(std::span<const SegmentView> views, const TableSchema& schema, std::vector<PlannedBatch>& batches, const TableImage* evicted = nullptr) {
- while (!views.empty()) {
- if (evicted) evict_pages(*evicted);
+void plan_batches(std::span<const SegmentView> views, const TableSchema& schema, std::vector<PlannedBatch>& batches) {
+  while (!views.empty()) {
     size_t count = 1;
     for (uint64_t rows = views[0].live_rows, bytes = 0; count < views.size(); ++count) {
       rows += views[count].live_rows;
@@ -224,7 +223,7 @@ bool is_mostly_dead(const Snapshot& table, const FileState& files) {
 ImagePtr rewrite(const Snapshot& table, const TableImage* replaced, const SchemaChange& columns, const Path& path,
                  const WriteOptions& options, CallContext& context) {
   std::vector<PlannedBatch> batches;
-  plan_batches(table.segments, *table.schema, batches, replaced);
+  plan_batches(table.segments, *table.schema, batches);
   BlobStore store(path);
   BatchReader reader(batches, columns, {store, options.sync}, context);
   std::deque<BatchPtr> ready;

@@ -95,7 +95,7 @@ class ChangeCoercer {
     std::vector<ArrayPtr> columns(schema_->columns.size());
     std::vector<std::pair<Column, ArrayPtr>> unknown;
     const std::vector<ArrayPtr>& given = rows.columns();  // Each call takes time for every column.
-for (size_t i = 0; i < given.size(); ++i) {
+    for (size_t i = 0; i < given.size(); ++i) {
       const std::string& name = rows.column_name(i);
       const ArrayPtr& values = given[i];
       if (values->length() != rows.num_rows())
