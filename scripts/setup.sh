@@ -7,7 +7,7 @@ cd "$root"
 python=$root/.venv/bin/python
 
 DEBIAN_PACKAGES=(g++-12 cmake ninja-build ccache mold python3-dev python3-venv doctest-dev libicu-dev libre2-dev
-                 libdeflate-dev libsimdjson-dev libssl-dev libxbyak-dev nlohmann-json3-dev zlib1g-dev)
+                 libdeflate-dev libsimdjson-dev libssl-dev libxbyak-dev nlohmann-json3-dev unicode-data zlib1g-dev)
 
 fail() {
   echo "$*" >&2

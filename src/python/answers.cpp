@@ -63,6 +63,10 @@ Object columns_result(const Object& columns, uint64_t rows_affected) {
   return Dict().set("columns_dict", columns).set("rows_affected", rows_affected);
 }
 
+Object ids_to_py_rows(const BatchPtr& rows) {
+  return rows ? columns_result(columns_to_py_dict(*rows), rows->num_rows()) : columns_result(Dict());
+}
+
 Object columns_result(const PlainRows& rows) {
   const size_t width = rows.columns.size(), count = rows.cells.size() / width;
   Dict columns;

@@ -14,6 +14,9 @@ Object columns_result(const Object& columns, uint64_t rows_affected = 0);
 /// Returns the same for plain rows.
 Object columns_result(const PlainRows&);
 
+/// Returns the same for the result of `read_whole_rows`, and counts its rows as affected.
+Object ids_to_py_rows(const BatchPtr&);
+
 /// Makes a dict of the row.
 template <>
 struct Convert<SingleRow> {

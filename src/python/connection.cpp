@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "data/storage_error.h"
+#include "fts/manager.h"
 #include "query/session/views.h"
 #include "storage/format/blob_store.h"
 #include "storage/format/stale_temporaries.h"
@@ -24,9 +25,10 @@ DurabilityLevel parse_durability(std::string_view text) {
 }
 
 void drop_everything(Database& root, CallContext& context) {
+  fts::discard_fts_engines(root, context);
   if (root.in_memory()) return root.close(context);
   root.drop_all_tables(context);
-  remove_tree(root.directory() / "fts_indexes");
+  remove_tree(root.directory() / fts::kIndexFolder);
 }
 
 void prepare_folder(const Database& root) try {
@@ -83,7 +85,7 @@ std::string current_database(Connection& connection) { return connection.databas
 bool is_database_folder(const Path& folder) {
   std::string name = folder.filename();
   std::error_code unreadable;
-  return is_utf8(name) && !name.starts_with('.') && name != "indexes" && name != "fts_indexes" &&
+  return is_utf8(name) && !name.starts_with('.') && name != "indexes" && name != fts::kIndexFolder &&
          std::filesystem::is_directory(folder, unreadable) && !is_blob_store_dir(folder);
 }
 

@@ -28,6 +28,9 @@ struct Connection {
   /// Where the last row went. The next insert assumes that the schema is unchanged, which saves looking it up.
   std::optional<Destination> last_destination;
 
+  /// Set by `_init_fts`, without which the full-text methods do nothing.
+  bool fts_initialized = false;
+
   // Settings that are kept only so that their getters can report them.
   std::string database_name;
   std::set<std::string> memory_databases = {"default"};
@@ -105,6 +108,7 @@ std::vector<Callable> blob_methods();
 std::vector<Callable> write_methods();
 std::vector<Callable> state_methods();
 std::vector<Callable> vector_methods();
+std::vector<Callable> fts_methods();
 
 Callable connection_constructor();
 

@@ -1,7 +1,6 @@
 // What `import _core` creates.
 
 #include "python/connection.h"
-#include "python/missing_features.h"
 #include "python/module_functions.h"
 #include "query/executor/statements/check_conditions.h"
 
@@ -12,7 +11,7 @@ void fill(PyObject* module) {
   set_check_compiler(compile_check);
   std::vector<Callable> methods;
   for (auto table : {connection_methods, table_methods, sql_methods, read_methods, blob_methods, write_methods,
-                     state_methods, vector_methods, missing_methods}) {
+                     state_methods, vector_methods, fts_methods}) {
     std::ranges::move(table(), std::back_inserter(methods));
   }
   add_class<Connection>(module, connection_constructor(), methods);

@@ -34,13 +34,11 @@ std::optional<Object> retrieve_projected(Connection& connection, int64_t id, con
 }
 
 Object retrieve_many(Connection& connection, const std::vector<int64_t>& numbers) {
-  if (numbers.empty()) return columns_result(Dict());
-  RowIds ids = row_ids_from(numbers);
-  BatchPtr rows = on_current_table(connection, [&](Table& table, CallContext& context) {
-    SnapshotPtr snapshot = table.snapshot();
-    return read(*snapshot, {.columns = all_columns(*snapshot->schema), .rows = std::span<const RowId>(ids)}, context);
-  });
-  return columns_result(columns_to_py_dict(*rows), rows->num_rows());
+  if (numbers.empty()) return ids_to_py_rows(nullptr);
+  const RowIds ids = row_ids_from(numbers);
+  return ids_to_py_rows(on_current_table(connection, [&](Table& table, CallContext& context) {
+    return read_whole_rows(*table.snapshot(), ids, context);
+  }));
 }
 
 std::optional<Object> retrieve_many_projected(Connection& connection, std::vector<int64_t> ids, const Names& names) {

@@ -50,6 +50,11 @@ std::optional<SingleRow> read_row(const Snapshot& snapshot, RowId id, const std:
   return row;
 }
 
+BatchPtr read_whole_rows(const Snapshot& table, const RowIds& ids, CallContext& context) {
+  if (ids.empty()) return nullptr;
+  return read(table, {.columns = all_columns(*table.schema), .rows = std::span<const RowId>(ids)}, context);
+}
+
 BatchPtr read_every_id(const Snapshot& snapshot, RowIds ids, const std::vector<std::string>* names,
                        CallContext& context) {
   auto columns = find_columns(*snapshot.schema, names);

@@ -30,6 +30,9 @@ PlainRows read_plain_rows(const FoundRows&);
 /// Returns nothing if the row or a column is missing.
 std::optional<SingleRow> read_row(const Snapshot&, RowId, const std::vector<std::string>* names);
 
+/// Returns all columns of those of the rows that exist, in the given order. Returns null if no id is given.
+BatchPtr read_whole_rows(const Snapshot&, const RowIds&, CallContext&);
+
 /// Returns the rows in the order of their ids, each once, or null if an id or a column is missing.
 BatchPtr read_every_id(const Snapshot&, RowIds, const std::vector<std::string>* names, CallContext&);
 

@@ -121,6 +121,13 @@ bool Transaction::has_changed(const TablePtr& table) const {
   return pending != tables_.end() && pending->is_changed();
 }
 
+std::vector<TablePtr> Transaction::changed_tables() const {
+  std::vector<TablePtr> changed;
+  for (const PendingTable& pending : tables_)
+    if (pending.is_changed()) changed.push_back(pending.table());
+  return changed;
+}
+
 void Transaction::forget(const TablePtr& table) {
   pinned_.forget(table);
   auto pending = find(table);

@@ -49,6 +49,7 @@ class Transaction {
   BatchPtr with_defaults(const TablePtr&, BatchPtr rows, CallContext&);
 
   bool has_changed(const TablePtr&) const;
+  std::vector<TablePtr> changed_tables() const;
 
   /// Keeps the changes to a table, and lets them and its savepoints see the columns that it has gained.
   void follow_added_columns(const TablePtr&, CallContext&);

@@ -53,12 +53,13 @@ void TransactionSlot::run(FunctionRef<void(Transaction*)> statement) {
   statement(open->transaction.get());
 }
 
-std::optional<uint64_t> TransactionSlot::commit(CallContext& context) {
+std::optional<uint64_t> TransactionSlot::commit(CallContext& context, std::vector<TablePtr>* written) {
   auto open = exchange(nullptr);
   if (!open) return std::nullopt;
   std::lock_guard lock(open->mutex);
   if (!open->transaction) throw CommitError(open->id, CommitOutcome::unknown, transaction_not_found(open->id));
   AtExit end([&] { open->end(); });
+  if (written) *written = open->transaction->changed_tables();
   return open->transaction->commit([&] { return open->manager->all_but(open->id); }, context);
 }
 

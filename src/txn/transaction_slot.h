@@ -10,12 +10,14 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 #include "base/call_context.h"
 #include "base/function_ref.h"
 
 namespace quorvane {
 
+class Table;
 class Transaction;
 struct OpenTransaction;
 
@@ -34,8 +36,9 @@ class TransactionSlot {
   /// Runs a statement with the transaction, or with null if there is none. Its idle time counts from the end.
   void run(FunctionRef<void(Transaction*)> statement);
 
-  /// Ends the transaction, also if that fails with a CommitError. Returns nothing if there is none.
-  std::optional<uint64_t> commit(CallContext&);
+  /// Ends the transaction, also if that fails with a CommitError. Returns nothing if there is none. `written`, if
+  /// given, receives the tables that it changes.
+  std::optional<uint64_t> commit(CallContext&, std::vector<std::shared_ptr<Table>>* written = nullptr);
 
   /// Ends the transaction and tells whether there was one.
   bool roll_back();

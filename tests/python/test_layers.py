@@ -19,6 +19,7 @@ LAYERS = [
     "storage",  # table/, index/ and constraints/ include each other.
     "storage/statistics",
     "txn",
+    "fts",
     "files/input",
     "files/csv",
     "files/json",

@@ -26,8 +26,6 @@ std::optional<int64_t> looked_up_id(const sql::SqlExpr& condition) {
   return literal->value.as_int64();
 }
 
-[[noreturn]] void refuse(std::string_view what) { throw Error{ErrorKind::unsupported, what, " is not supported yet"}; }
-
 }  // namespace
 
 std::shared_ptr<BoundSelect> bind_select(const sql::SelectStatement& statement, const BindContext& bind_context,
@@ -81,7 +79,10 @@ void SelectBinder::bind_after_where(const sql::SelectStatement& statement, Colum
 void SelectBinder::bind_matching(const TableRef& table, const sql::ExprPtr& where,
                                  std::span<const sql::ExprPtr> values) {
   add_stored_table(bind_context_.memo->stored_table(table), {table.name, table.name});
+  const sql::SelectStatement statement{.where_clause = where};
+  select_->statement = &statement;
   bind_where(where);
+  select_->statement = nullptr;
   select_->output.push_back({std::string(kIdColumnName), select_->sources.front().columns.front()});
   for (const sql::ExprPtr& value : values) select_->output.push_back({"expr", bind_slot(*value, Clause::rows)});
 }
@@ -170,8 +171,7 @@ BoundPtr SelectBinder::bind_outside(const sql::SqlExpr& expr, Clause clause) {
   if (auto* in = expr.as<sql::InSubquery>())
     return bind_subquery(*in->stmt, SubqueryUse::in, clause, bind_name(in->column, clause, Place::tested), in->negated);
 
-  if (auto* match = expr.as<sql::FtsMatch>()) refuse(match->fuzzy ? "FUZZY_MATCH" : "MATCH");
-  if (expr.is<sql::FtsScore>()) refuse("FTS_SCORE");
+  if (expr.is<sql::FtsMatch>() || expr.is<sql::FtsScore>()) return bind_text_search(expr, clause);
   return nullptr;
 }
 

@@ -168,6 +168,10 @@ class SelectBinder {
   Slot bind_window(const sql::Window&);
   void bind_row_number_limit(const std::pair<std::string, uint64_t>&);
 
+  // bind_text_search.cpp
+  BoundPtr bind_text_search(const sql::SqlExpr&, Clause);
+  std::pair<StoredTable, SourceColumn> find_searched_table() const;
+
   // bind_subqueries.cpp
   BoundPtr bind_subquery(const sql::SelectStatement&, SubqueryUse, Clause, BoundPtr tested = nullptr,
                          bool negated = false);

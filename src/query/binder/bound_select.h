@@ -28,6 +28,7 @@ struct SelectStatement;
 class AggregateShape;
 class FileTable;
 struct BoundSelect;
+struct TextSearch;
 using SelectPtr = std::shared_ptr<const BoundSelect>;
 using Conditions = std::vector<BoundPtr>;  // All must hold. Each is tested on the rows that those before it left.
 
@@ -61,6 +62,7 @@ struct SharedRows {
   std::optional<BoundQuery> query;  // Reset once it has run.
   std::vector<bool> is_read;        // For each column, whether some source names it.
   BatchPtr rows = nullptr;          // Only the columns that are read.
+  SelectPtr searched = nullptr;     // Outlives `query` if MATCH must know which table the rows are from.
 };
 
 struct SetBranch {
@@ -174,6 +176,7 @@ struct UncorrelatedSubquery {
 struct BoundSelect {
   Slot first_slot = 0;  // Lower slots belong to the outer queries.
   std::vector<UncorrelatedSubquery> subqueries;
+  std::vector<std::shared_ptr<TextSearch>> text_searches;
   std::vector<BoundSource> sources;
   Conditions where;
   std::optional<Grouping> grouping;

@@ -33,6 +33,9 @@ class StatementMemo {
   /// The views whose bodies are being bound, to detect cycles.
   std::vector<const sql::SelectStatement*> open_views;
 
+  /// The distinct full-text searches of the statement.
+  std::vector<std::shared_ptr<TextSearch>> text_searches;
+
  private:
   ExecutorContext& context_;
   std::vector<std::pair<std::string, std::variant<StoredTable, View>>> known_;

@@ -37,10 +37,16 @@ bool is_report(const sql::SqlStatement& statement) {
          statement.is<sql::ShowFtsIndexes>() || statement.is<sql::Describe>() || statement.is<sql::Pragma>();
 }
 
+bool changes_fts_index(const sql::SqlStatement& statement) {
+  return statement.is<sql::CreateFtsIndex>() || statement.is<sql::DropFtsIndex>() ||
+         statement.is<sql::AlterFtsIndexEnable>() || statement.is<sql::AlterFtsIndexDisable>();
+}
+
 ArrowSchemaPtr result_schema(const sql::SqlStatement& statement, ExecutorContext& context) {
   if (is_query(statement)) return describe_query(statement, context);
   if (is_report(statement)) return result_to_record_batch(execute_statement(statement, context))->schema();
   if (statement.is<sql::AnalyzeTable>()) return analyze_table_schema();
+  if (changes_fts_index(statement)) return fts_status_schema();
   if (statement.is<sql::Explain>()) return arrow::schema({arrow::field("plan", arrow::utf8(), false)});
   return result_to_record_batch(ExecutionResult::count(0))->schema();
 }

@@ -1,6 +1,7 @@
 #include "query/executor/execute_sql.h"
 
 #include "base/at_exit.h"
+#include "fts/manager.h"
 #include "query/executor/dispatch.h"
 #include "query/executor/preparse_paths.h"
 #include "query/executor/statements/transaction_control.h"
@@ -32,6 +33,7 @@ ExecutionResult execute_sql(std::span<const sql::SqlStatement> statements, Execu
       std::optional<ExecutionResult> controlled = control_transaction(statement, transaction, context);
       result = controlled ? *controlled : execute_as_statement(dispatch, context);
       if (statement.is<sql::BeginTransaction>()) begun = result.affected;
+      for (const TablePtr& table : std::exchange(context.written_tables, {})) fts::fts_after_write(table, context);
     }
   } catch (...) {
     if (begun && begun == transaction.id()) transaction.roll_back();

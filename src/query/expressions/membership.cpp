@@ -132,6 +132,10 @@ BoundPtr make_in_subquery(BoundPtr operand, std::shared_ptr<const SubqueryResult
   return make_in_set(std::move(operand), std::move(subquery), type, OnNull::fails, negated);
 }
 
+BoundPtr make_in_ids(BoundPtr id, std::shared_ptr<const SubqueryResult> ids) {
+  return make_in_set(std::move(id), std::move(ids), arrow::int64(), OnNull::unknown, false);
+}
+
 std::vector<BoundPtr> merge_equalities(std::vector<BoundPtr> alternatives) {
   if (alternatives.size() < kMinMergedEqualities) return alternatives;
   struct Equalities {

@@ -16,6 +16,9 @@ BoundPtr make_in_list(BoundPtr operand, std::span<const Value> list, bool negate
 /// It is never NULL: NULLs on either side match nothing.
 BoundPtr make_in_subquery(BoundPtr operand, std::shared_ptr<const SubqueryResult>, const TypePtr& type, bool negated);
 
+/// Makes the test whether an Int64 id is among those that a search will find. It is NULL for a NULL id.
+BoundPtr make_in_ids(BoundPtr id, std::shared_ptr<const SubqueryResult> ids);
+
 /// Rewrites the operands of an OR: equalities between one column and constants are merged into one IN.
 std::vector<BoundPtr> merge_equalities(std::vector<BoundPtr> alternatives);
 

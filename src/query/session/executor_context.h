@@ -51,6 +51,8 @@ class ExecutorContext : public CallContext {
   /// Rows that a query can read under these names as if they were tables. They hide stored tables and views.
   std::vector<std::pair<std::string_view, BatchPtr>> virtual_tables;
   OpenFiles files;
+  /// The tables whose stored rows the statement has changed. Their full-text indexes follow once it has ended.
+  std::vector<TablePtr> written_tables;
 
   /// Reads the clock again and releases the previous statement's snapshots and files.
   void begin_statement();

@@ -2,6 +2,7 @@
 
 #include "base/assert.h"
 #include "base/error.h"
+#include "fts/manager.h"
 #include "storage/table/table.h"
 #include "storage/table/temporary_database.h"
 
@@ -53,6 +54,7 @@ std::optional<TableRef> Session::find_temporary_table(std::string_view name) con
 
 bool Session::drop_table(const TableRef& table, CallContext& context) {
   if (!table.database->drop_table(table.name, context)) return false;
+  fts::fts_after_drop_table(table, context);
   std::lock_guard lock(mutex_);
   if (table_ && *table_ == table) table_ = nullptr;
   return true;
@@ -61,12 +63,17 @@ bool Session::drop_table(const TableRef& table, CallContext& context) {
 void Session::close(CallContext& context) {
   transaction_.roll_back();
   std::exception_ptr failure;
-  try {
-    drop_temporary_tables();
-  } catch (const Error&) {
-    failure = std::current_exception();
-  }
-  root_->close(context);
+  auto attempt = [&](FunctionRef<void()> step) {
+    try {
+      step();
+    } catch (const Error&) {
+      if (!failure) failure = std::current_exception();
+    }
+  };
+  attempt([&] { drop_temporary_tables(); });
+  attempt([&] { root_->close(context); });
+  // Closing a table may rewrite its files, and a full-text index records which files it reflects.
+  attempt([&] { fts::close_fts_engines_in_dir(root_->directory(), context); });
   if (failure) std::rethrow_exception(failure);
 }
 
@@ -111,7 +118,10 @@ void Session::drop_temporary_tables() {
   if (table_ && table_->database == temporary) table_ = nullptr;
   lock.unlock();
 
-  if (temporary) remove_temporary_database(*temporary);
+  if (!temporary) return;
+  CallContext context;
+  fts::discard_fts_engines(*temporary, context);
+  remove_temporary_database(*temporary);
 }
 
 }  // namespace quorvane

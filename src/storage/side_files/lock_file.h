@@ -52,7 +52,9 @@ class LockFile {
   TableEpoch epoch() const { return TableEpoch{counters().epoch.load()}; }
 
   /// Tags a counter value so that it differs from the values of earlier lock files at this path.
-  uint64_t made_distinct(uint64_t count) const { return count + (generation_ << 48); }
+  uint64_t made_distinct(uint64_t count) const { return count + (generation_ << kGenerationShift); }
+  /// Undoes `made_distinct`, which is of no use to other processes.
+  static uint64_t shared_count(uint64_t distinct) { return distinct % (uint64_t{1} << kGenerationShift); }
   uint64_t incarnation() const { return made_distinct(counters().incarnation); }
   /// Tells whether the table of this incarnation was dropped, even if a new one has its name. TRUNCATE does not count.
   bool was_dropped_since(uint64_t incarnation) const {
@@ -84,6 +86,8 @@ class LockFile {
   void close_inherited_handle() { handle_.reset(); }
 
  private:
+  static constexpr int kGenerationShift = 48;
+
   bool is_attached_to(const std::optional<FileStamp>& file) const {
     return file && mapped_file_ && file->same_file(*mapped_file_);
   }

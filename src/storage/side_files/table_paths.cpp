@@ -32,10 +32,14 @@ bool is_table_name(std::string_view name) {
          name.find('\0') == name.npos && is_utf8(name);
 }
 
-std::string table_file_stem(const Path& directory, std::string_view name) {
+void require_table_name(std::string_view name) {
   if (!is_table_name(name))
     throw Error{ErrorKind::invalid_input, "Invalid table name '", name.substr(0, name.find('\0')),
                 "': use 1 to 128 bytes, without '/' or NUL"};
+}
+
+std::string table_file_stem(const Path& directory, std::string_view name) {
+  require_table_name(name);
   std::string stem = sanitized_file_name(name);
   return stem != name && file_stamp(directory / concat(name, kTableExtension)) ? std::string(name) : stem;
 }

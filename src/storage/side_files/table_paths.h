@@ -13,6 +13,8 @@ inline constexpr size_t kLongestTableName = 128;
 
 /// Tells whether a table can have this name: 1 to 128 bytes of UTF-8, without "/" and NUL.
 bool is_table_name(std::string_view);
+/// Throws, as invalid input, if not.
+void require_table_name(std::string_view);
 
 /// Keeps the letters and digits of any script and "-", and turns every other character of a UTF-8 text into "_".
 std::string sanitized_file_name(std::string_view);

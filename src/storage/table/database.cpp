@@ -188,10 +188,7 @@ void Database::under_catalog_lock(CallContext& context, FunctionRef<void()> chan
 
 void Database::reset_after_fork() {
   catalog_->reset_after_fork();
-  if (in_memory_)
-    attachments_.reset_after_fork();
-  else
-    std::construct_at(&attachments_);
+  attachments_.reset_after_fork(!in_memory_);
 }
 
 }  // namespace quorvane

@@ -103,12 +103,7 @@ void TableCache::reset_after_fork() {
     if (DatabasePtr database = known.lock()) database->reset_after_fork();
   for (const auto& [key, entry] : tables_) {
     entry.table->state().reset_after_fork();
-    // The attachments of a table on disk can be rebuilt, and the fork may have copied them with a mutex held.
-    Attachments& attachments = entry.table->attachments();
-    if (entry.table->state().in_memory())
-      attachments.reset_after_fork();
-    else
-      std::construct_at(&attachments);
+    entry.table->attachments().reset_after_fork(!entry.table->state().in_memory());
   }
 }
 

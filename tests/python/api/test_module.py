@@ -100,7 +100,7 @@ def test_a_sub_interpreter_is_refused():
         ("VrelStorage('x', durability=None)", TypeError, "argument 'durability'"),
         ("VrelStorage('x', durability='Fastest')", ValueError, "Invalid durability level 'Fastest'. Must be 'fast', "),
         ("_core.ScheduledHandle()", TypeError, "cannot create"),
-        ("db.search_text('x')", NotImplementedError, "search_text(): full-text search is still to come"),
+        ("db.search_text('x')", RuntimeError, "FTS not initialized"),
         ("VrelStorage('quorvane_memory:x').row_count()", ValueError, "No table selected. Call create_table() or use_"),
         ("db.use_table('u')", ValueError, "Table not found: u"),
         ("db.drop_table('u')", ValueError, "Table not found: u"),

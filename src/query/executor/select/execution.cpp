@@ -6,6 +6,7 @@
 
 #include "base/stack.h"
 #include "query/executor/select/fast_paths/fast_paths.h"
+#include "query/executor/select/text_searches.h"
 #include "query/expressions/evaluate.h"
 #include "query/expressions/functions/json_documents.h"
 #include "query/expressions/logic.h"
@@ -40,6 +41,7 @@ BatchPtr run_bound_query(BoundQuery& query, const Slots& slots, ExecutorContext&
 
 Relation Execution::open(const BoundSelect& select, const Slots& wanted) {
   check_stack_room();
+  run_text_searches(select, context_);
   if (std::optional<Relation> rows = try_fast_paths(select, wanted, *this)) return std::move(*rows);
   Relation rows = generic_pipeline(select, wanted);
   context_.record_execution_stage(kGenericStage);

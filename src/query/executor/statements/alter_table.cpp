@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "data/storage_error.h"
+#include "fts/manager.h"
 #include "query/executor/statements/check_conditions.h"
 #include "query/executor/statements/statements.h"
 #include "storage/constraints/foreign_keys.h"
@@ -104,6 +105,7 @@ void rename_table_column(const TableRef& target, std::string_view from, std::str
     return change;
   };
   alter(target, plan, context);
+  fts::fts_after_rename_column(target, from, to, context);
 }
 
 ExecutionResult execute_alter_table(const sql::AlterTable& statement, ExecutorContext& context) {

@@ -11,9 +11,10 @@
 namespace quorvane {
 namespace {
 
-ExecutionResult publish(TableWriter& writer, PlannedChange planned) {
+ExecutionResult publish(TableWriter& writer, PlannedChange planned, ExecutorContext& context) {
   writer.apply(std::move(planned.change));
   writer.publish();
+  context.written_tables.push_back(writer.table().shared_from_this());
   return ExecutionResult::count(planned.count);
 }
 
@@ -29,7 +30,7 @@ ExecutionResult change_rows(const TableRef& target, FunctionRef<PlannedChange(co
     return ExecutionResult::count(count);
   }
   TableWriter writer(target.table(), context);
-  return publish(writer, plan(writer.now()));
+  return publish(writer, plan(writer.now()), context);
 }
 
 ExecutionResult insert_rows(const TableRef& target, FunctionRef<BatchPtr(const TableSchema&)> plan,
@@ -42,7 +43,7 @@ ExecutionResult insert_rows(const TableRef& target, FunctionRef<BatchPtr(const T
     return change_rows(
         target, [&](const SnapshotPtr& now) { return insertion(*now->schema); }, context);
   TableWriter writer(target.table(), context);
-  return publish(writer, insertion(*writer.schema()));
+  return publish(writer, insertion(*writer.schema()), context);
 }
 
 ExecutionResult with_query_result(const TableRef& target, const sql::SqlStatement& query, ColumnsBy columns,

@@ -132,12 +132,14 @@ uint64_t create_with_rows(const TableRef& target, const ImportedFile& file, Call
 /// Throws if the file's columns don't suit the table.
 using ColumnCheck = FunctionRef<void(const TableSchema& of_file, const TableSchema& of_table)>;
 
-uint64_t append_rows(const TablePtr& table, const ImportedFile& file, ColumnCheck check_columns, CallContext& context) {
+uint64_t append_rows(const TablePtr& table, const ImportedFile& file, ColumnCheck check_columns,
+                     ExecutorContext& context) {
   return file.with_verified_types([&] {
     TableWriter writer(table, context);
     check_columns(file.schema(), *writer.schema());
     const uint64_t rows = file.for_each_batch([&](const BatchPtr& batch) { writer.apply({.inserts = batch}); });
     writer.publish();
+    context.written_tables.push_back(table);
     return rows;
   });
 }

@@ -38,6 +38,7 @@ ExecutionResult execute_truncate_table(const sql::TruncateTable& statement, Exec
   check_unreferenced(*table);
   writer.truncate();
   writer.publish();
+  context.written_tables.push_back(table);
   return ExecutionResult::count(0);
 }
 

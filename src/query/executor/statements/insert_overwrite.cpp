@@ -65,6 +65,7 @@ ExecutionResult replace_all(const TablePtr& table, const arrow::RecordBatch& sou
   writer.apply({.inserts = rows_by_name(source, {}, *writer.schema())});
   if (!references_to(*table).empty()) check_replacement(*table, *before, writer.now(), context);
   writer.publish();
+  context.written_tables.push_back(table);
   return ExecutionResult::count(source.num_rows());
 }
 

@@ -9,10 +9,14 @@
 
 namespace quorvane {
 
-void Report::add(std::initializer_list<std::variant<std::string_view, uint64_t>> row) {
+void Report::add(std::initializer_list<std::variant<std::string_view, uint64_t, Value>> row) {
   for (const auto& cell : row) {
-    const auto* text = std::get_if<std::string_view>(&cell);
-    cells_.push_back(text ? Value::string(std::string(*text)) : Value::uint64(std::get<uint64_t>(cell)));
+    if (const auto* text = std::get_if<std::string_view>(&cell))
+      cells_.push_back(Value::string(std::string(*text)));
+    else if (const auto* count = std::get_if<uint64_t>(&cell))
+      cells_.push_back(Value::uint64(*count));
+    else
+      cells_.push_back(std::get<Value>(cell));
   }
 }
 

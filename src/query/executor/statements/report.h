@@ -21,8 +21,8 @@ class Report {
 
   Report(std::initializer_list<Heading> headings) : headings_(headings) {}
 
-  /// Takes a text or a count for each heading.
-  void add(std::initializer_list<std::variant<std::string_view, uint64_t>> row);
+  /// Takes a text, a count or any other value for each heading.
+  void add(std::initializer_list<std::variant<std::string_view, uint64_t, Value>> row);
 
   ExecutionResult finish() const;
 

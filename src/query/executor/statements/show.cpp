@@ -6,6 +6,7 @@
 
 #include "base/sorted.h"
 #include "base/strings.h"
+#include "fts/config.h"
 #include "query/executor/statements/report.h"
 #include "query/executor/statements/statements.h"
 #include "storage/catalog/catalog.h"
@@ -32,7 +33,7 @@ bool is_database(const Path& folder) {
   std::error_code unreadable;
   if (!std::filesystem::is_directory(folder, unreadable)) return false;
   std::vector<std::string> files = list_directory(folder);
-  auto shows_database = [](const Path& file) { return file.extension() == ".vrel" || file == "fts_config.json"; };
+  auto shows_database = [](const Path& file) { return file.extension() == ".vrel" || file == fts::kConfigFile; };
   return std::ranges::any_of(files, shows_database) ||
          (std::ranges::count(files, ".vrel_tables") && !Database::open(folder)->table_names().empty());
 }

@@ -37,6 +37,16 @@ ExecutionResult execute_reindex(const sql::Reindex&, ExecutorContext&);
 ExecutionResult execute_create_view(const sql::CreateView&, ExecutorContext&);
 ExecutionResult execute_drop_view(const sql::DropView&, ExecutorContext&);
 
+// Full-text indexes. These report a status.
+
+ExecutionResult execute_create_fts_index(const sql::CreateFtsIndex&, ExecutorContext&);
+ExecutionResult execute_drop_fts_index(const sql::DropFtsIndex&, ExecutorContext&);
+ExecutionResult execute_enable_fts_index(const sql::AlterFtsIndexEnable&, ExecutorContext&);
+ExecutionResult execute_disable_fts_index(const sql::AlterFtsIndexDisable&, ExecutorContext&);
+
+/// Returns the columns of their result.
+ArrowSchemaPtr fts_status_schema();
+
 // Reports
 
 ExecutionResult execute_analyze_table(const sql::AnalyzeTable&, ExecutorContext&);
@@ -44,6 +54,7 @@ ExecutionResult execute_pragma(const sql::Pragma&, ExecutorContext&);
 ExecutionResult execute_show_tables(const sql::ShowTables&, ExecutorContext&);
 ExecutionResult execute_show_databases(const sql::ShowDatabases&, ExecutorContext&);
 ExecutionResult execute_show_columns(const sql::ShowColumns&, ExecutorContext&);
+ExecutionResult execute_show_fts_indexes(const sql::ShowFtsIndexes&, ExecutorContext&);
 ExecutionResult execute_describe(const sql::Describe&, ExecutorContext&);
 
 /// Returns the columns of the result of ANALYZE TABLE.

@@ -28,7 +28,7 @@ bool changes_rows(const sql::SqlStatement& statement) {
 }
 
 std::optional<ExecutionResult> control_transaction(const sql::SqlStatement& statement, TransactionSlot& slot,
-                                                   CallContext& context) {
+                                                   ExecutorContext& context) {
   auto inside = [&](std::string_view words, void (Transaction::*step)(std::string_view), std::string_view name) {
     slot.run([&](Transaction* transaction) {
       if (!transaction) throw without_transaction(words);
@@ -39,7 +39,7 @@ std::optional<ExecutionResult> control_transaction(const sql::SqlStatement& stat
   if (const auto* begin = statement.as<sql::BeginTransaction>())
     return ExecutionResult::count(slot.begin(begin->read_only));
   if (statement.is<sql::Commit>()) {
-    std::optional<uint64_t> count = slot.commit(context);
+    std::optional<uint64_t> count = slot.commit(context, &context.written_tables);
     if (!count) throw without_transaction("COMMIT");
     return ExecutionResult::count(*count);
   }

@@ -3,8 +3,8 @@
 
 #include <optional>
 
-#include "base/call_context.h"
 #include "query/ast/statement.h"
+#include "query/session/executor_context.h"
 #include "query/session/result.h"
 #include "txn/transaction_slot.h"
 
@@ -17,6 +17,6 @@ bool changes_rows(const sql::SqlStatement&);
 
 /// Returns nothing for a statement of any other kind. BEGIN counts the id of its transaction, and COMMIT the sum of
 /// its statements.
-std::optional<ExecutionResult> control_transaction(const sql::SqlStatement&, TransactionSlot&, CallContext&);
+std::optional<ExecutionResult> control_transaction(const sql::SqlStatement&, TransactionSlot&, ExecutorContext&);
 
 }  // namespace quorvane
