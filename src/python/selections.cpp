@@ -7,6 +7,7 @@
 
 #include "base/numbers.h"
 #include "base/sorted.h"
+#include "storage/scan/prefetch_row.h"
 #include "storage/scan/read.h"
 
 namespace quorvane::python {
@@ -26,6 +27,7 @@ constexpr Operator kOperators[] = {
 
 void append_row(PlainRows& rows, const Snapshot& snapshot, RowPlace place) {
   const Segment& segment = *snapshot.segments[place.segment].segment;
+  const ChunkPtr held = prefetch_row(segment, rows.columns, place.row);
   for (int column : rows.columns)
     rows.cells.push_back(column == kIdColumn ? Value::int64(number_of(segment.id(place.row)))
                                              : snapshot.cell(place, column));

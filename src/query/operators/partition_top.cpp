@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cmath>
 
+#include "base/platform.h"
 #include "base/pool_vector.h"
 #include "data/take_rows.h"
 #include "data/text_column.h"
@@ -28,11 +29,17 @@ bool has_rank_words(const arrow::DataType& type) {
   return is_text(type) || type.id() == INT64 || type.id() == TIMESTAMP || type.id() == DATE32 || type.id() == DOUBLE;
 }
 
-uint64_t word_of(int64_t number) { return number ^ kSignBit; }
+QUORVANE_ALWAYS_INLINE uint64_t word_of(int64_t number) { return number ^ kSignBit; }
 
-uint64_t word_of(double number) {
+QUORVANE_ALWAYS_INLINE uint64_t word_of(double number) {
   const auto bits = std::bit_cast<int64_t>(number + 0.0);  // The sum turns -0.0 into 0.0.
-  return std::isnan(number) ? UINT64_MAX : bits ^ (bits >> 63 | kSignBit);
+  return (bits ^ (bits >> 63 | kSignBit)) | -uint64_t{number != number};
+}
+
+template <class T>
+QUORVANE_HOT_LOOP void write_words(const T* numbers, uint64_t flip, std::span<uint64_t> words) {
+  using Wide = std::common_type_t<T, int64_t>;
+  for (size_t i = 0; i < words.size(); ++i) words[i] = word_of(Wide{numbers[i]}) ^ flip;
 }
 
 /// Returns a word for each value. A row that sorts earlier never has a larger word, but different values may tie.
@@ -44,15 +51,12 @@ PoolVector<uint64_t> rank_words(const arrow::Array& values, SortKey key) {
     for (size_t i = 0; i < words.size(); ++i) words[i] = texts.is_null(i) ? null_word : text_prefix(texts[i]) ^ flip;
     return words;
   }
-  auto fill = [&]<class T>(const T* numbers) {
-    for (size_t i = 0; i < words.size(); ++i) words[i] = word_of(numbers[i] + int64_t{0}) ^ flip;
-  };
   if (values.type_id() == arrow::Type::DOUBLE) {
-    fill(values.data()->GetValues<double>(1));
+    write_words(values.data()->GetValues<double>(1), flip, words);
   } else if (values.type_id() == arrow::Type::DATE32) {
-    fill(values.data()->GetValues<int32_t>(1));
+    write_words(values.data()->GetValues<int32_t>(1), flip, words);
   } else {
-    fill(values.data()->GetValues<int64_t>(1));
+    write_words(values.data()->GetValues<int64_t>(1), flip, words);
   }
   if (values.null_count() > 0)
     for (size_t i = 0; i < words.size(); ++i)
@@ -67,12 +71,17 @@ struct PartitionNumbers {
   uint64_t count = 0;
 };
 
+/// Tells whether the array is a dictionary as a scan makes it, without NULLs.
+bool has_scan_codes(const arrow::ArrayData& array) {
+  return array.dictionary && array.GetNullCount() == 0 &&
+         static_cast<const arrow::DictionaryType&>(*array.type).index_type()->id() == arrow::Type::UINT32;
+}
+
 PartitionNumbers number_partitions(const BatchPtr& batch, std::span<const int> keys, CallContext& context) {
-  if (keys.size() == 1 && batch->column(keys[0])->type_id() == arrow::Type::DICTIONARY) {
-    const TextColumn texts(*batch->column(keys[0]));
-    PartitionNumbers codes{PoolVector<uint32_t>(texts.size()), uint64_t(texts.entry_count()) + 1};
-    for (int64_t row = 0; row < texts.size(); ++row) codes.of_row[row] = texts.is_null(row) ? 0 : texts.key(row) + 1;
-    return codes;
+  if (const arrow::ArrayData* texts = keys.size() == 1 ? batch->column_data(keys[0]).get() : nullptr;
+      texts && has_scan_codes(*texts)) {
+    const uint32_t* codes = texts->GetValues<uint32_t>(1);
+    return {PoolVector<uint32_t>(codes, codes + texts->length), uint64_t(texts->dictionary->length)};
   }
   PartitionNumbers numbers{KeyIndex(batch, keys, context).first_matches(*batch, keys)};
   for (uint32_t row = 0; uint32_t & first_row : numbers.of_row) {
@@ -82,19 +91,38 @@ PartitionNumbers number_partitions(const BatchPtr& batch, std::span<const int> k
   return numbers;
 }
 
-std::vector<uint32_t> rows_that_reach(const PartitionNumbers& partitions, std::span<const uint64_t> words, uint64_t n) {
-  std::vector<uint64_t> heaps(partitions.count * n, UINT64_MAX);  // Each starts with its partition's n-th best word.
-  for (size_t row = 0; row < words.size(); ++row) {
-    if (partitions.of_row[row] == kNoRow) continue;
-    const std::span heap(&heaps[partitions.of_row[row] * n], n);
-    if (words[row] >= heap.front()) continue;
-    std::ranges::pop_heap(heap);
-    heap.back() = words[row];
-    std::ranges::push_heap(heap);
+/// Replaces the largest word of a max-heap by a smaller one.
+void replace_largest(std::span<uint64_t> heap, uint64_t word) {
+  size_t hole = 0;
+  for (size_t child; (child = 2 * hole + 1) < heap.size(); hole = child) {
+    child += child + 1 < heap.size() && heap[child + 1] > heap[child];
+    heap[hole] = std::max(heap[child], word);
+    word = std::min(heap[child], word);
   }
+  heap[hole] = word;
+}
+
+/// Lists the rows that reach their partition's bound without a branch, and only then looks at the few of them.
+std::vector<uint32_t> rows_that_reach(const PartitionNumbers& partitions, std::span<const uint64_t> words, uint64_t n) {
+  constexpr uint32_t kStretch = 1024;
+  const uint32_t* numbers = partitions.of_row.data();
+  // Each heap starts with its partition's n-th best word. The one after them, for kNoRow, never changes.
+  std::vector<uint64_t> heaps((partitions.count + 1) * n, UINT64_MAX);
+  auto reaches = [&, count = partitions.count](uint32_t row) {
+    return words[row] <= heaps[std::min<uint64_t>(numbers[row], count) * n];
+  };
   std::vector<uint32_t> rows;
-  for (uint32_t row = 0; row < words.size(); ++row)
-    if (partitions.of_row[row] == kNoRow || words[row] <= heaps[partitions.of_row[row] * n]) rows.push_back(row);
+  for (uint32_t first = 0; first < words.size(); first += kStretch) {
+    uint32_t reached[kStretch], count = 0;
+    for (uint32_t row = first, end = std::min<size_t>(first + kStretch, words.size()); row < end; ++row) {
+      reached[count] = row;
+      count += reaches(row);
+    }
+    for (uint32_t row : std::span(reached, count))
+      if (numbers[row] != kNoRow && reaches(row)) replace_largest({&heaps[numbers[row] * n], n}, words[row]);
+    rows.insert(rows.end(), reached, reached + count);
+  }
+  std::erase_if(rows, std::not_fn(reaches));
   return rows;
 }
 

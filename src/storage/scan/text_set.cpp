@@ -80,6 +80,18 @@ ZoneMatch check_lengths(const Segment& segment, int column, int64_t shortest, in
   return zone && (longest < zone->min || shortest > zone->max) ? ZoneMatch::none : ZoneMatch::some;
 }
 
+/// Writes the prefix of each of the texts with these lengths, which start `bytes`.
+QUORVANE_HOT_LOOP void read_prefixes(std::string_view bytes, std::span<const int64_t> lengths, uint64_t* prefixes) {
+  const char* text = bytes.data();
+  size_t i = 0;
+  for (; i < lengths.size() && bytes.end() - text >= int64_t{sizeof(uint64_t)}; text += lengths[i++]) {
+    prefetch_ahead(text);
+    prefixes[i] = load<uint64_t>(text);
+  }
+  for (size_t j = 0; j < i; ++j) prefixes[j] = text_prefix_of_word(prefixes[j], lengths[j]);
+  for (; i < lengths.size(); text += lengths[i++]) prefixes[i] = text_prefix({text, size_t(lengths[i])});
+}
+
 RowRange bisect_texts(const Chunk& chunk, const Range<std::string>& range) {
   const auto& [low, high] = range;
   auto is_below = [&](int64_t row) { return low && chunk.text(row).compare(low->value) < low->open; };
@@ -165,16 +177,11 @@ class TextRange final : public TextSet<TextRange> {
   void mark_range(const Chunk& chunk, const RowSelection& block, const BlockBits& open, BlockBits& accepted) const {
     const std::string_view bytes = chunk.layout().entries;
     if (low_ > high_) return;
-    if (chunk.offset(block.first + block.count) + sizeof(uint64_t) > bytes.size())
-      return mark_rows(chunk, block, open, accepted);
-
+    BlockValues<int64_t> lengths;
     BlockValues<uint64_t> prefixes;
-    for (uint64_t i = 0, start = chunk.offset(block.first); i < uint64_t(block.count); ++i) {
-      const uint64_t end = chunk.offset(block.first + i + 1);
-      prefetch_ahead(bytes.data() + start);
-      prefixes[i] = text_prefix_of_word(load<uint64_t>(bytes.data() + start), end - start);
-      start = end;
-    }
+    chunk.read_lengths(block, lengths.data());
+    read_prefixes(bytes.substr(chunk.offset(block.first)), {lengths.data(), size_t(block.count)}, prefixes.data());
+
     BlockBits undecided{};
     mark_within(prefixes.data(), block.count, low_, high_, undecided.data());
     if (high_ - low_ >= 2) mark_within(prefixes.data(), block.count, low_ + 1, high_ - 1, accepted.data());

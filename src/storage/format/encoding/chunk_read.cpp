@@ -163,8 +163,14 @@ QUORVANE_ALWAYS_INLINE void Chunk::for_each_text(RowSelection rows, Visit visit)
   }
 }
 
-void Chunk::read_lengths(RowSelection rows, int64_t* out) const {
+QUORVANE_HOT_LOOP void Chunk::read_lengths(RowSelection rows, int64_t* out) const {
   if (encoding() == ChunkForm::absent) return void(std::fill_n(out, rows.count, 0));
+  if (encoding() == ChunkForm::plain && !large_offsets_ && !rows.selected) {
+    const char* ends = layout_.offsets.data() + (rows.first + 1) * sizeof(uint32_t);
+    return for_each_item<uint32_t>(layout_.offsets.data(), rows, [=](int64_t i, uint32_t start) {
+      out[i] = load<uint32_t>(ends + i * sizeof(uint32_t)) - start;
+    });
+  }
   for_each_text(rows, [&](int64_t i, uint64_t start, uint64_t end) { out[i] = end - start; });
 }
 
