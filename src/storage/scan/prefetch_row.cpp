@@ -5,7 +5,8 @@
 namespace quorvane {
 namespace {
 
-void prefetch_cell(const ChunkLayout& chunk, uint64_t row) {
+/// Unless it is inlined, GCC finds that it has no effect and drops the call.
+QUORVANE_ALWAYS_INLINE void prefetch_cell(const ChunkLayout& chunk, uint64_t row) {
   const bool is_plain = chunk.encoding == ChunkForm::plain;
   const bool is_number = chunk.physical == PhysicalType::int64 || chunk.physical == PhysicalType::float64;
   if (is_plain && is_number) prefetch_ahead(chunk.values.data(), row * sizeof(int64_t));

@@ -27,6 +27,7 @@ def sql(request, tmp_path_factory):
         "ok": with_nulls(random.random(ROWS) < 0.5, 0.1),
         "word": with_nulls(random.choice(words, ROWS), 0.001),
         "text": with_nulls([f"{word}{i}" for i, word in enumerate(random.choice(words, ROWS))], 0.0001),
+        "kind": random.choice(words[:20], ROWS),
         "ascii": [f"item {n}" for n in random.permutation(ROWS)],
     }
     directory = tmp_path_factory.mktemp("pages")
@@ -90,6 +91,8 @@ def test_a_misleading_sample(tmp_path, direction):
 @pytest.mark.parametrize(
     "window",
     [
+        "PARTITION BY kind ORDER BY wide DESC",
+        "PARTITION BY kind ORDER BY few, x",
         "PARTITION BY word ORDER BY x DESC",
         "PARTITION BY word ORDER BY few, wide",
         "PARTITION BY sparse, few ORDER BY x NULLS FIRST",
