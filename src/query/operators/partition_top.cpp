@@ -8,13 +8,13 @@
 #include <cmath>
 #include <unordered_map>
 
+#include "base/parallel.h"
 #include "base/platform.h"
 #include "base/pool_vector.h"
 #include "data/take_rows.h"
 #include "data/text_column.h"
 #include "data/text_prefix.h"
 #include "query/operators/key_index.h"
-#include "base/parallel.h"
 #include "storage/scan/mark_values.h"
 
 namespace quorvane {
@@ -51,7 +51,7 @@ void write_rank_words(const arrow::Array& values, SortKey key, int64_t first, st
   const uint64_t flip = key.descending ? UINT64_MAX : 0, null_word = key.nulls_first ? 0 : UINT64_MAX;
   if (is_text(*values.type())) {
     const TextColumn texts(values);
-    for (int64_t row = first; uint64_t& word : words) {
+    for (int64_t row = first; uint64_t & word : words) {
       word = texts.is_null(row) ? null_word : text_prefix(texts[row]) ^ flip;
       ++row;
     }
@@ -143,7 +143,11 @@ std::vector<uint32_t> rows_that_reach(const arrow::Array& values, SortKey key, B
 class PartitionTopFilter {
  public:
   PartitionTopFilter(const WindowCall& call, uint64_t n, CallContext& context)
-      : keys_(call.partition_by), first_(call.order_by[0]), n_(n), context_(context), of_worker_(worker_count(), BestWords(n)) {}
+      : keys_(call.partition_by),
+        first_(call.order_by[0]),
+        n_(n),
+        context_(context),
+        of_worker_(worker_count(), BestWords(n)) {}
 
   BatchPtr operator()(const BatchPtr& batch) {
     if (has_too_many_ || uint64_t(batch->num_rows()) < kRowsPerKeptRow * n_) return batch;
@@ -177,7 +181,8 @@ class PartitionTopFilter {
     for (int64_t code = 0; code < texts.entry_count(); ++code)
       loosest = std::max(loosest, best.bound(partitions.emplace_back(best.partition_named(texts.entry(code)))));
     const uint32_t* codes = batch.column_data(keys_[0])->GetValues<uint32_t>(1);
-    return rows_that_reach(*batch.column(first_.column), first_, best, loosest, [&](size_t row) { return partitions[codes[row]]; });
+    return rows_that_reach(*batch.column(first_.column), first_, best, loosest,
+                           [&](size_t row) { return partitions[codes[row]]; });
   }
 
   Rows filter_by_keys(const BatchPtr& batch) const {
@@ -185,10 +190,13 @@ class PartitionTopFilter {
     PoolVector<uint32_t> partitions = KeyIndex(batch, keys_, context_).first_matches(*batch, keys_);
     for (uint32_t row = 0; row < partitions.size(); ++row) {
       const uint32_t first_row = partitions[row];
-      partitions[row] = first_row == kNoRow ? BestWords::kUnknown : first_row == row ? best.add_partition() : partitions[first_row];
+      partitions[row] = first_row == kNoRow ? BestWords::kUnknown
+                        : first_row == row  ? best.add_partition()
+                                            : partitions[first_row];
       if (!pays(*batch, best.partitions() - 1)) return std::nullopt;
     }
-    return rows_that_reach(*batch->column(first_.column), first_, best, UINT64_MAX, [&](size_t row) { return partitions[row]; });
+    return rows_that_reach(*batch->column(first_.column), first_, best, UINT64_MAX,
+                           [&](size_t row) { return partitions[row]; });
   }
 
   std::vector<int> keys_;

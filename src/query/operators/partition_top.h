@@ -10,8 +10,8 @@
 namespace quorvane {
 
 /// Drops rows that cannot be among the first n of their partition, and keeps the others in their order: those that
-/// reach the n-th best first key known so far, ties included. Where that wouldn't pay, as with very many partitions, all
-/// rows are kept. Each morsel may be asked for only once, and the context must outlive the stream.
+/// reach the n-th best first key known so far, ties included. Where that wouldn't pay, as with very many partitions,
+/// all rows are kept. Each morsel may be asked for only once, and the context must outlive the stream.
 Stream keep_partition_tops(Stream, const WindowCall&, uint64_t n, CallContext&);
 
 }  // namespace quorvane

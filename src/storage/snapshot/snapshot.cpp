@@ -173,6 +173,13 @@ Value cell_of(const Chunk& chunk, uint32_t row, const Column& column) {
   if (is_integer(column.type)) return Value::int64(number_in<int64_t>(chunk, row));
   if (is_float(column.type)) return Value::float64(number_in<double>(chunk, row));
   if (is_text(column.type)) return Value::string(std::string(chunk.text(row)));
+  if (column.type == ColumnType::date) return Value::date(static_cast<int32_t>(number_in<int64_t>(chunk, row)));
+  if (column.type == ColumnType::timestamp) return Value::timestamp(number_in<int64_t>(chunk, row));
+  if (column.type == ColumnType::boolean) {
+    uint64_t bit;
+    chunk.read_booleans({row, 1}, &bit);
+    return Value::boolean(bit);
+  }
   return value_from_array(*chunk.to_arrow({row, 1}, column.arrow_type()), 0);
 }
 

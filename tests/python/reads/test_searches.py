@@ -2,6 +2,7 @@
 
 import operator
 import re
+from concurrent.futures import ThreadPoolExecutor
 
 import numpy as np
 import pyarrow as pa
@@ -156,3 +157,23 @@ def test_scans_leave_the_working_set_in_the_page_cache(tmp_path):
     assert decompressions_of_reading(4, 5) == 0
     session.sql("DROP TABLE t")
     assert p.page_cache_statistics()["bytes"] == 0
+
+
+@pytest.mark.threads
+def test_threads_share_caches_that_are_too_small(tmp_path):
+    keys = np.random.default_rng(8).permutation(3 * 65_536).tolist()
+    db = Connection(tmp_path).db
+    db.create_table("t", {"s": "text", "n": "int64"})
+    db.set_compression("lz4")
+    db.store_columnar({"s": [f"k{key}" for key in keys], "n": keys})
+    db.flush()
+    p.reset_read_caches(2_000_000)
+    session = p.Session(tmp_path)
+
+    def find(row):
+        condition = [f"s = 'k{keys[row]}'", f"n = {keys[row]}", f"s = 'k{keys[row]}' LIMIT 1"][row % 3]
+        return session.sql(f"SELECT _id FROM t WHERE {condition}")[0].tolist()
+
+    rows = range(0, len(keys), 2003)
+    with ThreadPoolExecutor(4) as pool:
+        assert list(pool.map(find, rows)) == [[row + 1] for row in rows]
