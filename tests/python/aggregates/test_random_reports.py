@@ -83,11 +83,12 @@ def test_a_value_that_only_deleted_rows_have_is_gone(tmp_path):
 def test_sums_are_exact_and_rows_that_fail_add_nothing(tmp_path):
     big = [2**63 - 1, 2**63 - 1, -(2**63), -(2**63), 5]
     columns = {"s": ["a"] * 5, "big": big, "x": [math.nan, math.inf, 1, 2, 3], "n": [0, 0, 1, 1, 1]}
-    p.write(tmp_path / "t.vrel", pa.table(columns))
+    # A row comes often enough to reach every copy of its accumulator.
+    p.write(tmp_path / "t.vrel", pa.table(columns).take([0, 1, 2, 3, 4] * 8))
     sql = Connection(tmp_path).sql
     for grouping in ["", "GROUP BY s"]:
-        assert rows_of(sql(f"SELECT SUM(big), SUM(IF(n > 0, x, 0)) FROM t {grouping}"), True) == ["(3, 6.0)"]
-        assert rows_of(sql(f"SELECT SUM((6 / n)), SUM(x) FROM t WHERE n > 0 {grouping}"), True) == ["(18.0, 6.0)"]
+        assert rows_of(sql(f"SELECT SUM(big), SUM(IF(n > 0, x, 0)) FROM t {grouping}"), True) == ["(24, 48.0)"]
+        assert rows_of(sql(f"SELECT SUM((6 / n)), SUM(x) FROM t WHERE n > 0 {grouping}"), True) == ["(144.0, 48.0)"]
         with pytest.raises(RuntimeError, match="Integer overflow in SUM"):
             sql(f"SELECT SUM(big) FROM t WHERE n = 0 {grouping}")
 

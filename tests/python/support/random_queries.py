@@ -6,6 +6,7 @@ import itertools
 import random
 
 import pyarrow as pa
+import pyarrow.compute as pc
 
 # Floats are multiples of 1/4, so their sums are exact in any order. A "ratio" is a float that isn't, a "big" is an
 # integer that no double holds; they and "nan" are compared, sorted and grouped, but never added up.
@@ -15,7 +16,7 @@ COLUMNS = {
     "n": ("int", pa.int64(), range(-20, 40)),
     "big": ("big", pa.int64(), [2**53, 2**53 + 1, 2**53 + 2, 2**63 - 1, -(2**62), 3]),
     "x": ("float", pa.float64(), [quarters / 4 for quarters in range(-8, 21)]),
-    "odd": ("nan", pa.float64(), [float("nan"), float("inf"), -1.5, 0.0, 2.0]),
+    "odd": ("nan", pa.float64(), [float("nan"), float("inf"), -1.5, 0.0, -0.0, 2.0]),
     "city": ("text", pa.string(), ["Oslo", "Rome", "rome", "", "Bad Ems", "Ürümqi"]),
     "note": ("text", pa.string(), ["Oslo", "a b", "b", *(f"a long note on the number {i}" for i in range(12))]),
     "flag": ("bool", pa.bool_(), [False, True]),
@@ -36,8 +37,9 @@ def random_rows(rng, ids):
 
 
 def rows_of(table, ordered):
-    """Returns rows that are equal if their cells are, NaN too."""
+    """Returns rows that are equal if their cells are: NaN equals NaN, and -0.0 equals 0.0."""
     columns = [column.cast(pa.int64()) if pa.types.is_decimal(column.type) else column for column in table.columns]
+    columns = [pc.add(column, 0) if pa.types.is_floating(column.type) else column for column in columns]
     rows = list(map(repr, zip(*(column.to_pylist() for column in columns))))
     return rows if ordered else sorted(rows)
 
@@ -326,6 +328,9 @@ class Queries:
         if self.chance(0.3):
             call = self.pick("COUNT(*)", "COUNT(DISTINCT {})", "SUM({})", "MAX({})")
             having = sql(f" HAVING {call} > 1", self.value(scope, "int", 1))
+        elif (big := self.column(scope, "big")) and self.chance(0.2):
+            extreme = sql(self.pick("MIN({})", "MAX({})"), big)
+            having = sql(" HAVING {} {} {}", extreme, self.pick(*COMPARISONS), self.literal("big"))
         elif self.chance(0.2):
             having = sql(" HAVING {}", self.condition(columns, 1, subqueries))
         return self.rng.sample(items, len(items)), sql(" GROUP BY {}{}", joined(keys), having)

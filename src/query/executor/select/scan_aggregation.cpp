@@ -275,9 +275,8 @@ class ScanAggregation {
     const Slots decoded = run_.slots.reach(computed_, [&](Slot slot) { return slots_.column(slot).has_value(); });
     for (size_t i = 0; i < spec_inputs_.size(); ++i) {
       const Slot input = spec_inputs_[i];
-      if (!std::ranges::binary_search(decoded, input) || !slots_.column(input) ||
-          !query_.aggregates[i].needs.reads_values())
-        continue;
+      const bool is_decoded = std::ranges::binary_search(decoded, input) && slots_.column(input);
+      if (!is_decoded || !query_.aggregates[i].needs.reads_values()) continue;
       query_.aggregates[i].input = ComputedColumn{computed_.size()};
       computed_.push_back(input);
     }

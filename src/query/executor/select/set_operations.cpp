@@ -34,7 +34,7 @@ Relation Execution::combine(const SetOperations& sets, const Slots& columns, con
   if (context_.use_fast_paths && parts.size() > 1 && !sets.branches.back().all) {
     if (std::ranges::all_of(sets.branches, unites))
       if (std::optional<Relation> rows = union_of_scans(parts, run_)) return std::move(*rows);
-    // The result has no duplicates, and a scan sheds its own far more cheaply than the hash table would.
+    // The result has no duplicates, and no operator counts them. A scan sheds its own far more cheaply than hashing.
     for (Relation& part : parts) try_distinct_scan(part, kept, {}, kNoLimit);
   }
   return apply_from_left(sets.branches, parts);
