@@ -179,7 +179,10 @@ Unflushed OnDemandStorage::unflushed() const {
 
 std::unique_lock<std::recursive_timed_mutex> OnDemandStorage::lock_in_process(CallContext& context) {
   if (!write_mutex_.try_lock())
-    wait_for_lock(path(), context, [&] { return write_mutex_.try_lock_for(std::chrono::milliseconds(1)); });
+    wait_for_lock(path(), context, [&] {
+      // The thread sanitizer does not know timed waits by the steady clock.
+      return write_mutex_.try_lock_until(std::chrono::system_clock::now() + std::chrono::milliseconds(1));
+    });
   return {write_mutex_, std::adopt_lock};
 }
 

@@ -297,6 +297,7 @@ def test_arrow_answers_outlive_their_table(db):
             db._free_arrow_ffi(schema, array)
 
 
+@pytest.mark.threads
 def test_a_batch_runs_every_text_and_raises_the_first_failure(db):
     with pytest.raises(RuntimeError, match="'one' does not exist"):
         db.execute_batch(["SELECT 1", "SELECT * FROM one", "SELECT * FROM two", "INSERT INTO t VALUES ('x', 4)"])
@@ -579,6 +580,7 @@ def test_a_wide_overwrite_adds_the_missing_columns(db):
     assert db.execute("SELECT c0, c63 FROM wide")["columns_dict"] == {"c0": [0], "c63": [63]}
 
 
+@pytest.mark.threads
 def test_a_text_of_a_batch_may_be_a_whole_transaction(db):
     db.execute("CREATE TEMP TABLE log (n INT)")
     db.execute_batch([f"BEGIN; INSERT INTO log VALUES ({n}); {'ROLLBACK' if n % 2 else 'COMMIT'}" for n in range(20)])

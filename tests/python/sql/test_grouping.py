@@ -122,6 +122,7 @@ def test_extremes_and_distinct_counts_take_every_type(kind, keys):
     assert [row[-3:] for row in rows_of(result)] == [expected]
 
 
+@pytest.mark.threads
 def test_doubles_add_up_to_the_same_bits_on_any_number_of_workers():
     rng = random.Random(3)
     keys = [rng.randrange(50 if row // 2000 % 2 else 5000) for row in range(40_000)]

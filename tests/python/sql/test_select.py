@@ -95,6 +95,7 @@ def rounded(batch):
 
 
 @pytest.mark.parametrize("query", QUERIES)
+@pytest.mark.threads
 def test_one_query_many_ways(session, scattered, query):
     answer = session.sql(query)
     answer.validate(full=True)
@@ -190,6 +191,7 @@ def in_thread(function, stack_bytes=0):
     return lambda seconds=None: thread.join(seconds) or next(iter(outcome), None)
 
 
+@pytest.mark.threads
 def test_another_thread_cancels(session):
     wait = in_thread(lambda: session.sql("SELECT COUNT(*) FROM t a, t b, t c WHERE a.x + b.x < c.x"))
     while not (outcome := wait(0.01)):
@@ -198,6 +200,7 @@ def test_another_thread_cancels(session):
     assert session.sql("SELECT COUNT(*) AS n FROM d").to_pylist() == [{"n": 3000}]
 
 
+@pytest.mark.threads
 def test_variables_belong_to_their_thread(session):
     session.sql("SET VARIABLE mine = 1")
     assert in_thread(lambda: session.sql("SELECT GETVARIABLE('mine') AS v"))().to_pylist() == [{"v": None}]

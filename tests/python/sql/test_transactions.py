@@ -124,6 +124,7 @@ def test_a_session_that_ends_rolls_back(database):
         "INSERT INTO t SELECT {job} + 1000, {worker} WHERE NOT EXISTS (SELECT 1 FROM t WHERE k = {job} + 1000)",
     ],
 )
+@pytest.mark.threads
 def test_no_two_workers_claim_the_same_job(database, claim):
     database.session().sql("INSERT INTO t (v) VALUES " + ", ".join(["(0)"] * 198))
 
