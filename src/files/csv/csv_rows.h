@@ -117,6 +117,9 @@ class CsvColumn {
         is_last_(column + 1 == rows.width),
         is_literal_(rows.is_literal.empty() ? nullptr : &rows.is_literal) {}
 
+  /// Bounds the length of a field from above, without reading its text.
+  uint32_t max_size(size_t row) const { return starts_[row * stride_ + 1] - starts_[row * stride_] - 1; }
+
   CsvField operator[](size_t row) const {
     const uint32_t* at = starts_ + row * stride_;
     return CsvField::between(text_ + at[0], text_ + at[1] - 1, is_last_, is_literal_ && (*is_literal_)[row]);

@@ -46,7 +46,7 @@ ArrayPtr parse_texts(const CsvColumn fields, const CsvRows& rows, CsvTextNulls n
   constexpr size_t kSlack = 32;  // Lets `copy_text` take its fast path up to the last row.
   const uint32_t count = rows.count;
   size_t size = kSlack;
-  for (uint32_t row = 0; row < count; ++row) size += fields[row].text.size();
+  for (uint32_t row = 0; row < count; ++row) size += fields.max_size(row);
 
   BufferPtr bytes = allocate_buffer(size), offsets = allocate_buffer((count + 1) * sizeof(int32_t));
   char* const begin = bytes->mutable_data_as<char>();
