@@ -182,9 +182,14 @@ class ParquetTable final : public FileTable {
 
   ArrayPtr convert_column(const ArrayPtr& values, const Column& column, int64_t first_row) const {
     ArrayPtr converted = convert_parquet_values(values, column);
-    if (is_text(*converted->type()))
-      if (const auto row = find_invalid_utf8(*converted))
-        refuse_invalid_utf8(source_.path(), first_row + *row + 1, column.name);
+    if (!is_text(*converted->type())) return converted;
+    // Expressions work on all entries of a dictionary, so an invalid one must go even if no row of this batch names it.
+    if (const auto& entries = converted->data()->dictionary) {
+      if (!find_invalid_utf8(*arrow::MakeArray(entries))) return converted;
+      converted = without_dictionary(converted);
+    }
+    if (const auto row = find_invalid_utf8(*converted))
+      refuse_invalid_utf8(source_.path(), first_row + *row + 1, column.name);
     return converted;
   }
 

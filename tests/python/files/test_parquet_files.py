@@ -79,6 +79,14 @@ def test_row_groups_that_cannot_match_are_not_read(ask):
         ask("SELECT n FROM 'f.parquet' WHERE n <= 2")
 
 
+@pytest.mark.parametrize("dictionary", [True, False])
+def test_text_that_is_not_utf8_is_named(ask, dictionary):
+    pq.write_table(pa.table({"s": pa.array([b"a", b"\xff"]).view(pa.string())}), "f.parquet", use_dictionary=dictionary)
+    assert ask("SELECT s FROM 'f.parquet' LIMIT 1") == {"s": ["a"]}
+    with pytest.raises(RuntimeError, match="Row 2, column 's' of 'f.parquet' is not valid UTF-8"):
+        ask("SELECT s FROM 'f.parquet'")
+
+
 def test_comparisons_and_options(ask):
     values = [0.1, 5, float("nan"), None]
     nested = [{"u": 1, "v": 2}] * 4

@@ -58,6 +58,15 @@ bool has_small_dictionary(const parquet::ColumnChunkMetaData& chunk) {
          std::ranges::none_of(chunk.encoding_stats(), bypasses_dictionary);
 }
 
+/// Leaves the UTF-8 of a text column to the caller, which is faster and can name the row.
+arrow::Status validate(const arrow::Array& values) {
+  if (arrow::is_string(values.type_id())) return values.Validate();  // The decoder has computed the offsets itself.
+  if (values.type_id() != arrow::Type::DICTIONARY) return values.ValidateFull();
+  const auto& encoded = static_cast<const arrow::DictionaryArray&>(values);
+  ARROW_RETURN_NOT_OK(arrow::DictionaryArray::FromArrays(encoded.indices(), encoded.dictionary()));  // Checks the keys.
+  return validate(*encoded.dictionary());
+}
+
 class Column final : public ParquetColumn {
  public:
   Column(std::shared_ptr<parquet::arrow::FileReader> file, std::unique_ptr<arrow::RecordBatchReader> batches)
@@ -68,8 +77,7 @@ class Column final : public ParquetColumn {
       ARROW_ASSIGN_OR_RAISE(const BatchPtr batch, batches_->Next());
       if (!batch) return nullptr;
       const ArrayPtr& values = batch->columns().front();
-      // The decoder builds the offsets of plain text itself, and the caller has a faster check for UTF-8.
-      ARROW_RETURN_NOT_OK(arrow::is_string(values->type_id()) ? values->Validate() : values->ValidateFull());
+      ARROW_RETURN_NOT_OK(validate(*values));
       return values;
     });
   }
