@@ -11,6 +11,7 @@ namespace quorvane {
 namespace {
 
 constexpr int kDeepestNesting = 256;
+constexpr uint64_t kValuesPerCancelCheck = 16384;
 constexpr std::string_view kEscapeLetters = "\"\\/bfnrt", kEscapedBytes = "\"\\/\b\f\n\r\t";
 
 /// Reads \uXXXX.
@@ -64,6 +65,7 @@ JsonValue JsonReader::word_or_nested() {
   const char* begin = at_;
   if (first == '{' || first == '[') {
     if (++depth_ > kDeepestNesting || !has_stack_room()) fail("nested too deeply");
+    if (context_ && ++nested_values_ % kValuesPerCancelCheck == 0) context_->check_cancelled();
     if (first == '{')
       for_each_member([&](JsonValue) { value(); });
     else

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/call_context.h"
 #include "base/error.h"
 #include "files/input/text_values.h"
 
@@ -51,7 +52,9 @@ QUORVANE_ALWAYS_INLINE const char* find_special_in_string(const char* at) {
 /// The text must lie in a TextWindow, and be followed by a line feed or else be a whole value that was read before.
 class JsonReader {
  public:
-  explicit JsonReader(std::string_view text) : at_(text.begin()), end_(text.end()) {}
+  /// With a context, reading a long text can be cancelled.
+  explicit JsonReader(std::string_view text, CallContext* context = nullptr)
+      : at_(text.begin()), end_(text.end()), context_(context) {}
 
   /// Skips blanks and returns the next byte, or NUL at the end.
   char peek() {
@@ -137,7 +140,9 @@ class JsonReader {
 
   const char* at_;
   const char* end_;
+  CallContext* context_;
   int depth_ = 0;
+  uint64_t nested_values_ = 0;
 };
 
 }  // namespace quorvane

@@ -40,9 +40,9 @@ class DocumentReader {
   }
 
  private:
-  static std::vector<JsonValue> elements_of(JsonValue array) {
+  std::vector<JsonValue> elements_of(JsonValue array) {
     std::vector<JsonValue> elements;
-    JsonReader reader(array.text());
+    JsonReader reader(array.text(), &context_);
     if (array.kind == Kind::array) reader.for_each_element([&] { elements.push_back(reader.value()); });
     return elements;
   }
@@ -166,7 +166,7 @@ class JsonDocumentTable final : public FileTable {
   InferredColumns columns_;
 };
 
-/// Tells whether the file holds a single array or object, or at least doesn't begin with a whole one on its first line.
+/// Tells whether the first line begins an array or object that goes on in later lines, or is the only line.
 bool is_one_document(const InputFile& file) {
   TextWindow window(file, start_of_json(file), 4096);
   if (window.size() == 0 || (window[0] != '{' && window[0] != '[')) return false;
@@ -177,8 +177,8 @@ bool is_one_document(const InputFile& file) {
   try {
     JsonReader(window.text(0, line_end)).value();
     return false;
-  } catch (const JsonSyntaxError&) {
-    return true;
+  } catch (const JsonSyntaxError& error) {
+    return error.position >= window.data() + line_end;  // An earlier error is one in either layout.
   }
 }
 
@@ -186,7 +186,7 @@ FileTablePtr read_json_document(const FileRequest& request, const InputFile& fil
   TextWindow text(file, start_of_json(file), file.size());
   std::string_view failure = kJsonInferenceFailure;
   try {
-    JsonReader reader(text.text(0, text.size() - 1));
+    JsonReader reader(text.text(0, text.size() - 1), &context);
     const JsonValue document = reader.value();
     reader.expect_end();
     failure = "";
