@@ -183,6 +183,15 @@ def test_the_options_of_an_import(ask, text, file, rows):
     assert ask("SELECT a FROM t") == {"a": rows}
 
 
+def test_a_quantized_copy_follows_its_source_instead_of_the_file(connection, ask):
+    connection.db.create_table("t", {"v": "float32_vector"})
+    ask("INSERT INTO t VALUES ('[1, 127]')")
+    connection.db.create_quantized_column("v", "q", "int8")
+    Path("f.csv").write_text('v,q\n"[2, 127]",junk\n')
+    ask("COPY t FROM 'f.csv'")
+    assert ask("SELECT q FROM t") == {"q": [[1, 127], [2, 127]]}
+
+
 def test_a_refused_row_leaves_nothing_of_an_import(tiny_morsels):
     tiny_morsels.sql("CREATE TABLE t (n INT PRIMARY KEY, s TEXT CHECK (s <> 'no')); INSERT INTO t VALUES (-1, 'old')")
     for last, message in {
