@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/integer_set.h"
 #include "base/numbers.h"
 #include "storage/format/segment.h"
 
@@ -15,6 +16,8 @@ bool overlaps(const ZoneMap& zone, double low, double high) {
 }
 
 uint64_t estimate(const auto&, const Snapshot&, int) { return kUnknownRows; }
+
+uint64_t estimate(const SharedIntegers& set, const Snapshot&, int) { return set->size(); }
 
 template <class T>
 uint64_t estimate(const OneOf<T>& list, const Snapshot&, int) {

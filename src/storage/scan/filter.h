@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -51,10 +52,15 @@ struct TextMatch {
   bool literal_suffices = false;  // Every text that contains it is accepted.
 };
 
+class IntegerSet;
+
+/// Accepts the members of a set that is built once for many scans, as the key filter of a join is.
+using SharedIntegers = std::shared_ptr<const IntegerSet>;
+
 struct AnyValue {};
 
 using Accepted = std::variant<AnyValue, Range<int64_t>, Range<double>, Range<std::string>, OneOf<int64_t>,
-                              OneOf<double>, OneOf<std::string>, TextMatch>;
+                              OneOf<double>, OneOf<std::string>, TextMatch, SharedIntegers>;
 
 /// IS NOT NULL is {column, AnyValue{}}; IS NULL is the same, negated and with `null_passes`.
 struct ColumnPredicate {

@@ -189,10 +189,40 @@ class FloatValues final : public NumberSet<double> {
   }
 };
 
+class SharedIntegerValues final : public ValueSet {
+ public:
+  explicit SharedIntegerValues(SharedIntegers set) : set_(std::move(set)) {}
+
+  ZoneMatch check_zone_map(const Segment& segment, int column) const override {
+    const ZoneMap* zone = segment.zone(column);
+    const bool overlaps = zone ? set_->overlaps(zone->min, zone->max) : set_->size() > 0;
+    return overlaps ? ZoneMatch::some : ZoneMatch::none;
+  }
+
+  ChunkTest test_on(const Chunk& chunk, int64_t) const override {
+    const bool is_narrow = chunk.encoding() == ChunkForm::bit_packed && chunk.layout().width < 32;
+    return {
+        .mark = [is_narrow, &set = *set_, &chunk](const RowSelection& block, const BlockBits&, BlockBits& accepted) {
+          if (is_narrow) {
+            BlockValues<uint32_t> differences;
+            chunk.read_differences(block, differences.data());
+            return set.test(chunk.layout().base, {differences.data(), size_t(block.count)}, accepted.data());
+          }
+          BlockValues<int64_t> values;
+          chunk.read(block, values.data());
+          set.test({values.data(), size_t(block.count)}, accepted.data());
+        }};
+  }
+
+ private:
+  SharedIntegers set_;
+};
+
 }  // namespace
 
 ValueSetPtr make_value_set(const Range<int64_t>& range) { return std::make_unique<IntegerValues>(range); }
 ValueSetPtr make_value_set(const OneOf<int64_t>& list) { return std::make_unique<IntegerValues>(list); }
+ValueSetPtr make_value_set(const SharedIntegers& set) { return std::make_unique<SharedIntegerValues>(set); }
 ValueSetPtr make_value_set(const Range<double>& range) { return std::make_unique<FloatValues>(range); }
 ValueSetPtr make_value_set(const OneOf<double>& list) { return std::make_unique<FloatValues>(list); }
 

@@ -59,6 +59,7 @@ ValueSetPtr make_value_set(const Range<int64_t>&);
 ValueSetPtr make_value_set(const Range<double>&);
 ValueSetPtr make_value_set(const OneOf<int64_t>&);
 ValueSetPtr make_value_set(const OneOf<double>&);
+ValueSetPtr make_value_set(const SharedIntegers&);
 
 // text_set.cpp
 ValueSetPtr make_value_set(const Range<std::string>&);
