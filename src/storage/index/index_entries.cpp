@@ -126,9 +126,22 @@ bool IndexRun::has_duplicate() const {
   return false;
 }
 
-size_t IndexRun::lower_bound(std::string_view key) const {
-  auto found = std::ranges::lower_bound(entries_, SplitKey::of(key), {}, [&](const Entry& at) { return key_of(at); });
-  return found - entries_.begin();
+std::pair<size_t, size_t> IndexRun::entries_within(const KeyRange& range) const {
+  auto key_at = [&](const Entry& entry) { return key_of(entry); };
+  const size_t first = std::ranges::lower_bound(entries_, SplitKey::of(range.low), {}, key_at) - entries_.begin();
+  // Most ranges are short, so their end is found by galloping from the start.
+  const SplitKey high = SplitKey::of(range.high);
+  size_t length = 1;
+  while (first + length < size() && key_at(entries_[first + length]) < high) length *= 2;
+  const auto near = std::span(entries_).subspan(first, std::min(length, size() - first));
+  return {first, first + (std::ranges::lower_bound(near, high, {}, key_at) - near.begin())};
+}
+
+RowIds IndexRun::ids_within(const KeyRange& range) const {
+  const auto [first, end] = entries_within(range);
+  RowIds ids(end - first);
+  for (size_t i = 0; i < ids.size(); ++i) ids[i] = id(first + i);
+  return ids;
 }
 
 IndexEntries::IndexEntries(IndexRun sorted) : levels_{std::make_shared<const Level>(Level{std::move(sorted), {}})} {}
@@ -153,18 +166,25 @@ const IndexRun& IndexEntries::merged() {
   return levels_.front()->run;
 }
 
+uint64_t IndexEntries::count(const KeyRange& range) const {
+  uint64_t entries = 0;
+  for (const auto& level : levels_) {
+    const auto [first, end] = level->run.entries_within(range);
+    entries += end - first;
+  }
+  return entries;
+}
+
 RowIds IndexEntries::find(const KeyRange& range) const {
+  if (levels_.size() == 1) return levels_.front()->run.ids_within(range);
   IndexRun found;
   for (const auto& level : levels_) {
     const IndexRun& run = level->run;
     IndexRun part;
-    for (size_t entry = run.lower_bound(range.low), end = run.lower_bound(range.high); entry < end; ++entry)
-      part.add(run.key(entry), run.id(entry));
+    for (auto [entry, end] = run.entries_within(range); entry < end; ++entry) part.add(run.key(entry), run.id(entry));
     found = found.size() == 0 ? std::move(part) : IndexRun::merge(found, part, level->superseded);
   }
-  RowIds ids(found.size());
-  for (size_t entry = 0; entry < ids.size(); ++entry) ids[entry] = found.id(entry);
-  return ids;
+  return found.ids_within(range);
 }
 
 }  // namespace quorvane

@@ -48,8 +48,9 @@ class IndexRun {
   bool same_key(size_t a, size_t b) const { return key_of(entries_[a]) == key_of(entries_[b]); }
   bool has_duplicate() const;
 
-  /// Returns the first entry whose key is not below this one.
-  size_t lower_bound(std::string_view key) const;
+  /// Returns the first entry whose key is in the range, and the first behind it.
+  std::pair<size_t, size_t> entries_within(const KeyRange&) const;
+  RowIds ids_within(const KeyRange&) const;
 
  private:
   /// A key whose first 8 bytes are held as a number, which decides most comparisons.
@@ -86,6 +87,9 @@ class IndexEntries {
 
   /// Returns the ids in the order of their keys.
   RowIds find(const KeyRange&) const;
+
+  /// Returns how many entries `find` has to look at, which is at least as many as it returns.
+  uint64_t count(const KeyRange&) const;
 
   /// Merges all runs and returns the one that is left.
   const IndexRun& merged();

@@ -60,6 +60,15 @@ std::optional<Prefix> known_prefix(std::span<const std::string> columns, const K
   return prefix;
 }
 
+std::optional<RowIds> find_at_most(const IndexEntries& entries, std::span<const KeyRange> ranges, uint64_t most) {
+  RowIds ids;
+  for (const KeyRange& keys : ranges) {
+    if (ids.size() + entries.count(keys) > most) return std::nullopt;
+    std::ranges::copy(entries.find(keys), back_inserter(ids));
+  }
+  return ids;
+}
+
 }  // namespace
 
 bool column_has_usable_index(Table& table, const TableSchema& schema, std::string_view column, bool ordered) {
@@ -68,7 +77,7 @@ bool column_has_usable_index(Table& table, const TableSchema& schema, std::strin
 }
 
 std::optional<RowIds> index_lookup_predicate(Table& table, const SnapshotPtr& snapshot, const std::string& name,
-                                             const IndexLookup& lookup, CallContext& context) {
+                                             const IndexLookup& lookup, CallContext& context, uint64_t most) {
   auto index = index_over(table, *snapshot->schema, std::span(&name, 1));
   if (!index) return std::nullopt;
   const Column& column = column_named(*snapshot->schema, name);
@@ -84,25 +93,23 @@ std::optional<RowIds> index_lookup_predicate(Table& table, const SnapshotPtr& sn
       ranges.push_back(KeyRange::starting_with(std::move(*part)));
     }
   }
-  IndexEntries entries = IndexManager(table).entries(*index, snapshot, context);
-  RowIds ids;
-  for (const KeyRange& keys : ranges) std::ranges::copy(entries.find(keys), back_inserter(ids));
-  return ids;
+  return find_at_most(IndexManager(table).entries(*index, snapshot, context), ranges, most);
 }
 
 std::optional<RowIds> index_lookup_full_key(Table& table, const SnapshotPtr& snapshot,
                                             std::span<const std::string> columns, const KnownValues& known,
-                                            CallContext& context) {
+                                            CallContext& context, uint64_t most) {
   auto index = index_over(table, *snapshot->schema, columns);
   if (!index || columns.size() < 2) return std::nullopt;
   auto prefix = known_prefix(columns, known, *snapshot->schema);
   if (!prefix || prefix->columns < columns.size()) return std::nullopt;
-  return IndexManager(table).entries(*index, snapshot, context).find(KeyRange::starting_with(prefix->key));
+  const KeyRange keys = KeyRange::starting_with(prefix->key);
+  return find_at_most(IndexManager(table).entries(*index, snapshot, context), {&keys, 1}, most);
 }
 
 std::optional<RowIds> index_lookup_prefix(Table& table, const SnapshotPtr& snapshot,
                                           std::span<const std::string> columns, const KnownValues& known,
-                                          const std::optional<ColumnRange>& next, CallContext& context) {
+                                          const std::optional<ColumnRange>& next, CallContext& context, uint64_t most) {
   auto index = index_over(table, *snapshot->schema, columns);
   if (!index) return std::nullopt;
   auto prefix = known_prefix(columns, known, *snapshot->schema);
@@ -112,8 +119,8 @@ std::optional<RowIds> index_lookup_prefix(Table& table, const SnapshotPtr& snaps
     keys = keys_within(prefix->key, next->range, column_named(*snapshot->schema, next->column));
     if (!keys || index->kind != IndexKind::btree) return std::nullopt;
   }
-  RowIds ids = IndexManager(table).entries(*index, snapshot, context).find(*keys);
-  if (index->kind == IndexKind::hash) std::ranges::sort(ids);
+  auto ids = find_at_most(IndexManager(table).entries(*index, snapshot, context), {&*keys, 1}, most);
+  if (ids && index->kind == IndexKind::hash) std::ranges::sort(*ids);
   return ids;
 }
 

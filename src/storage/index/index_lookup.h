@@ -2,7 +2,7 @@
 //
 // A lookup returns the rows that a scan would find, in key order, where NaN equals itself and sorts after all numbers.
 // An empty optional means that no index applies, not that no row matches: the columns have no index, or a value is NULL
-// or cannot be converted to its column's type.
+// or cannot be converted to its column's type. A lookup also gives up if it would find more than `most` rows.
 #pragma once
 
 #include <map>
@@ -12,6 +12,7 @@
 #include <variant>
 #include <vector>
 
+#include "data/row_selection.h"
 #include "storage/scan/filter.h"
 #include "storage/table/table.h"
 
@@ -32,15 +33,16 @@ struct ColumnRange {
 bool column_has_usable_index(Table&, const TableSchema&, std::string_view column, bool ordered);
 
 std::optional<RowIds> index_lookup_predicate(Table&, const SnapshotPtr&, const std::string& column, const IndexLookup&,
-                                             CallContext&);
+                                             CallContext&, uint64_t most = kNoLimit);
 
 /// Uses the index over exactly these columns, two or more, whose values are all known.
 std::optional<RowIds> index_lookup_full_key(Table&, const SnapshotPtr&, std::span<const std::string> columns,
-                                            const KnownValues&, CallContext&);
+                                            const KnownValues&, CallContext&, uint64_t most = kNoLimit);
 
 /// Uses the index over exactly these columns, of which the first but not all are known. The range counts only if its
 /// column is the first unknown one. A hash index then declines; else it answers with ascending ids.
 std::optional<RowIds> index_lookup_prefix(Table&, const SnapshotPtr&, std::span<const std::string> columns,
-                                          const KnownValues&, const std::optional<ColumnRange>&, CallContext&);
+                                          const KnownValues&, const std::optional<ColumnRange>&, CallContext&,
+                                          uint64_t most = kNoLimit);
 
 }  // namespace quorvane

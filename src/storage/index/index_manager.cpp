@@ -113,6 +113,12 @@ IndexDefinitions IndexManager::definitions(const TableSchema& schema) {
   return applicable;
 }
 
+IndexDefinitions IndexManager::readable_definitions(const TableSchema& schema) try {
+  return definitions(schema);
+} catch (const Error&) {
+  return {};
+}
+
 IndexEntries IndexManager::entries(const IndexDefinition& index, const SnapshotPtr& snapshot, CallContext& context) {
   std::unique_lock guard(state_->mutex);
   auto found = state_->built.find(index.name);

@@ -23,6 +23,8 @@ class IndexManager {
 
   /// Returns the indexes of the table as it has this schema. Throws if the catalog is damaged.
   IndexDefinitions definitions(const TableSchema&);
+  /// Returns none instead of throwing, for queries, which can do without them.
+  IndexDefinitions readable_definitions(const TableSchema&);
 
   /// Returns what an index holds for the rows of the snapshot.
   IndexEntries entries(const IndexDefinition&, const SnapshotPtr&, CallContext&);
