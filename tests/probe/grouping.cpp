@@ -7,6 +7,7 @@
 #include "query/operators/collect.h"
 #include "query/operators/columns.h"
 #include "query/operators/join.h"
+#include "query/operators/join_memory.h"
 #include "query/operators/set_operation.h"
 #include "query/operators/work_sizes.h"
 #include "storage/format/segment_cache.h"
@@ -34,11 +35,15 @@ BatchPtr aggregate(const Batches& table, const std::vector<int>& keys, const std
 }
 
 BatchPtr join_tables(std::string_view kind, const Batches& left, const Batches& right, const std::vector<int>& keys) {
-  Join join{by_name<JoinKind>(kind, {"inner", "left", "right", "full", "semi", "anti"}),
-            {stream_from(left), keys, {}, all_of(left)},
-            {stream_from(right), keys, {}, kind == "semi" || kind == "anti" ? std::vector<int>{} : all_of(right)}};
   CallContext context;
-  return collect(join_rows(std::move(join), context), context);
+  JoinMemory memory(context);
+  Join join{.kind = by_name<JoinKind>(kind, {"inner", "left", "right", "full", "semi", "anti"}),
+            .probe_rows = stream_from(left),
+            .probe = {keys, {}, all_of(left)},
+            .build_rows = collect(stream_from(right), context),
+            .build = {keys, {}, kind == "semi" || kind == "anti" ? std::vector<int>{} : all_of(right)},
+            .expected_probe_rows = left.batches.size() % 2 * 1e6};  // Half of the cases prepare the build side.
+  return collect(join_rows(std::move(join), memory, context).rows, context);
 }
 
 BatchPtr combine(std::string_view op, bool all, const Batches& left, const Batches& right) {
@@ -56,7 +61,8 @@ const Functions kFunctions{
     function<SegmentCache::reset>("reset_segment_cache(capacity)", "Empties it, and sets its capacity in bytes."),
     function<aggregate>("aggregate_rows(table, keys, kinds, columns)",
                         "Computes an aggregate of each kind, over its column."),
-    function<join_tables>("join_rows(kind, left, right, keys)", "Joins by the same columns of both sides."),
+    function<join_tables>("join_rows(kind, left, right, keys)",
+                          "Joins by the same columns of both sides. The left one probes."),
     function<combine>("set_operation(op, all, left, right)"),
     function<use_tiny_work_sizes>("use_tiny_work_sizes(tiny)", "Makes partitions, rounds and blocks of pairs tiny."),
 };

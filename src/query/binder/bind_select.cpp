@@ -53,6 +53,7 @@ void SelectBinder::bind(const sql::SelectStatement& statement, ColumnsBy columns
   if (as_topk_explode(statement)) return bind_topk_explode(statement, columns_by);
   if (bind_file_count(statement)) return;
   select_->statement = &statement;
+  select_->is_subquery = !!bind_context_.outer;
   select_->only_counts_table = only_counts_table(statement);
   bind_from(statement, from);
   bind_where(statement.where_clause);
@@ -153,6 +154,7 @@ Slot SelectBinder::bind_slot(const sql::SqlExpr& expr, Clause clause, Place plac
 
 BoundPtr SelectBinder::bind_outside(const sql::SqlExpr& expr, Clause clause) {
   check_stack_room();
+  if (bind_context_.context().speculation == Speculation::forbidden) note_conditional_subqueries(expr);
   if (clause >= Clause::item)
     if (auto slot = find_computed(expr, clause)) return slots().reading(*slot);
 

@@ -163,7 +163,6 @@ void SelectBinder::add_shared_rows(std::shared_ptr<SharedRows> rows, const arrow
 
 void SelectBinder::add_source(BoundSource source, NamedSource named) {
   if (source.columns.empty()) source.columns = named.slots;
-  source.end = slots().size();
   select_->sources.push_back(std::move(source));
   columns_.add(std::move(named));
 }

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "query/ast/walk.h"
 #include "query/binder/binder.h"
-#include "query/expressions/comparison.h"
 #include "query/expressions/deferred_errors.h"
 #include "query/expressions/membership.h"
 
@@ -24,7 +24,7 @@ BoundPtr SelectBinder::bind_subquery(const sql::SelectStatement& statement, Subq
                                      BoundPtr tested, bool negated) {
   auto inner = enter_subquery(clause);
   inner->bind(statement, ColumnsBy::position);
-  return finish_subquery(*inner, statement, {use, {}, std::move(tested), negated});
+  return finish_subquery(*inner, statement, {use, std::move(tested), negated});
 }
 
 std::unique_ptr<SelectBinder> SelectBinder::enter_subquery(Clause clause) {
@@ -75,62 +75,41 @@ BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectSta
 
 Slot SelectBinder::add_correlated(SelectBinder& inner, const sql::SelectStatement& statement,
                                   CorrelatedSubquery subquery, TypePtr type) {
-  const Slot value = inner.select_->output.front().slot;
-  Slots inputs = subquery.tested ? columns_read(*subquery.tested) : Slots{};
-  if (auto keyed = inner.cut_correlation()) {
-    if (subquery.tested && !inner.select_->grouping) {
-      auto [outer_value, inner_value] = make_comparable(subquery.tested, slots().reading(value));
-      keyed->outer_keys.push_back(slots().computing(outer_value));
-      keyed->inner_keys.push_back(slots().computing(inner_value));
-    }
-    keyed->select = inner.finish();
-    inputs = slot_union(std::move(inputs), keyed->outer_keys);
-    subquery.strategy = std::move(*keyed);
-  } else {
-    auto& repeated = subquery.strategy.emplace<CorrelatedSubquery::Repeated>(inner.repeat(statement));
-    inputs = slot_union(std::move(inputs), repeated.outer_values);
-  }
+  subquery.type = slots()[inner.select_->output.front().slot].type;
+  for (const OuterUse& use : inner.outer_uses_) subquery.outer_values.push_back(use.value);
+  subquery.bind = inner.rebinder(statement);
+  if (inner.can_be_decorrelated() && !std::ranges::count(conditional_subqueries_, &statement))
+    subquery.select = inner.finish();
+  Slots inputs = slot_union(subquery.tested ? columns_read(*subquery.tested) : Slots{}, subquery.outer_values);
   return slots().add(
       {type, std::move(inputs), nullptr, std::make_shared<const CorrelatedSubquery>(std::move(subquery))});
 }
 
-/// Takes the equality with the outer query out of WHERE and returns its sides, if nothing else names that query.
-std::optional<CorrelatedSubquery::Keyed> SelectBinder::cut_correlation() {
-  if (outer_uses_in_where_ != outer_uses_.size() || !can_run_for_all_keys(*select_)) return std::nullopt;
-  for (Slot slot = select_->first_slot; slot < slots().size(); ++slot)
-    if (slots()[slot].expression && slots()[slot].expression->needs_all_rows()) return std::nullopt;
-  if (std::ranges::any_of(select_->where, &BoundExpr::needs_all_rows)) return std::nullopt;
-
-  auto is_outer = [&](Slot slot) { return std::ranges::count(outer_uses_, slot, &OuterUse::value) > 0; };
-  auto names_outer = [&](const BoundPtr& expr) {
-    return std::ranges::any_of(slots().reach(columns_read(*expr), is_outer), is_outer);
-  };
-  auto equality = std::ranges::find_if(select_->where, names_outer);
-  if (std::ranges::count_if(select_->where, names_outer) != 1 || !is_equality(**equality)) return std::nullopt;
-  BoundPtr inner = (*equality)->operands()[0];
-  BoundPtr outer = (*equality)->operands()[1];
-  if (names_outer(inner)) std::swap(inner, outer);
-  bool sides_apart = !names_outer(inner) && std::ranges::all_of(columns_read(*outer), is_outer);
-  if (!sides_apart || (*equality)->is_volatile()) return std::nullopt;
-
-  select_->where.erase(equality);
-  select_->order.clear();
-  select_->statement = nullptr;
-  select_->looked_up_id.reset();
-  CorrelatedSubquery::Keyed keyed{nullptr, {slots().computing(inner)}, {slots().computing(outer)}};
-  if (select_->grouping) select_->grouping->keys = keyed.inner_keys;
-  return keyed;
+/// Notes the scalar subqueries that some rows may not reach, as in a branch of CASE. Only one that runs for each value
+/// on its own can keep its errors to the rows that do.
+void SelectBinder::note_conditional_subqueries(const sql::SqlExpr& expr) {
+  auto* chain = expr.as<sql::BinaryOp>();
+  if (!expr.is<sql::Case>() && !expr.is<sql::Function>() && !(chain && chain->precedence() == sql::Precedence::Or))
+    return;
+  sql::for_each_expr(expr, [&](const sql::SqlExpr& part) {
+    auto* scalar = part.as<sql::ScalarSubquery>();
+    if (scalar) conditional_subqueries_.push_back(scalar->stmt.get());
+    return scalar ? sql::Walk::past : sql::Walk::inside;
+  });
 }
 
-CorrelatedSubquery::Repeated SelectBinder::repeat(const sql::SelectStatement& statement) const {
-  CorrelatedSubquery::Repeated repeated{.type = slots()[select_->output.front().slot].type};
+bool SelectBinder::can_be_decorrelated() const {
+  if (outer_uses_in_where_ != outer_uses_.size() || !can_run_for_all_keys(*select_)) return false;
+  for (Slot slot = select_->first_slot; slot < slots().size(); ++slot)
+    if (slots()[slot].expression && slots()[slot].expression->needs_all_rows()) return false;
+  return std::ranges::none_of(select_->where, &BoundExpr::needs_all_rows);
+}
+
+CorrelatedSubquery::Rebinder SelectBinder::rebinder(const sql::SelectStatement& statement) const {
   std::vector<TypePtr> types;
-  for (const OuterUse& use : outer_uses_) {
-    repeated.outer_values.push_back(use.value);
-    types.push_back(slots()[use.value].type);
-  }
-  repeated.bind = [&statement, uses = outer_uses_, types = std::move(types), memo = bind_context_.memo,
-                   with = bind_context_.with](const std::vector<ArrayPtr>& values) {
+  for (const OuterUse& use : outer_uses_) types.push_back(slots()[use.value].type);
+  return [&statement, uses = outer_uses_, types = std::move(types), memo = bind_context_.memo,
+          with = bind_context_.with](const std::vector<ArrayPtr>& values) {
     OuterNames outer = [&](const sql::Name& name, QualifierMatch match) -> std::optional<BoundPtr> {
       for (size_t i = 0; i < uses.size(); ++i)
         if (uses[i].name == name && uses[i].match == match)
@@ -141,7 +120,6 @@ CorrelatedSubquery::Repeated SelectBinder::repeat(const sql::SelectStatement& st
     query.select = bind_select(statement, {memo, &query.slots, with, std::move(outer), true}, ColumnsBy::position);
     return query;
   };
-  return repeated;
 }
 
 }  // namespace quorvane

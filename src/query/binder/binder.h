@@ -178,8 +178,9 @@ class SelectBinder {
   std::unique_ptr<SelectBinder> enter_subquery(Clause);
   BoundPtr finish_subquery(SelectBinder& inner, const sql::SelectStatement&, CorrelatedSubquery);
   Slot add_correlated(SelectBinder& inner, const sql::SelectStatement&, CorrelatedSubquery, TypePtr);
-  std::optional<CorrelatedSubquery::Keyed> cut_correlation();
-  CorrelatedSubquery::Repeated repeat(const sql::SelectStatement&) const;
+  void note_conditional_subqueries(const sql::SqlExpr&);
+  bool can_be_decorrelated() const;
+  CorrelatedSubquery::Rebinder rebinder(const sql::SelectStatement&) const;
 
   SlotTable& slots() const { return *bind_context_.slots; }
   CallContext& context() const { return bind_context_.context(); }
@@ -195,6 +196,7 @@ class SelectBinder {
   std::vector<std::pair<const sql::SqlExpr*, Slot>> aggregated_values_;
   std::vector<OuterUse> outer_uses_;  // Empty unless this is a correlated subquery.
   size_t outer_uses_in_where_ = 0;
+  std::vector<const sql::SelectStatement*> conditional_subqueries_;
 };
 
 /// Tells whether the expression calls an aggregate outside of its subqueries. GROUP_CONCAT alone makes no groups, so

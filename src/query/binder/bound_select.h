@@ -115,12 +115,8 @@ struct NearestRows {
 
 struct BoundJoin {
   JoinKind kind = JoinKind::inner;
-  Slots left_keys = {};
-  Slots right_keys = {};
-  Conditions on_pairs = {};
-  bool keeps_left_order = false;  // The join was written as a cross join.
   Conditions on = {};
-  Slots row_numbers = {};  // One for each side if `on_pairs` can't be tested while the join runs.
+  bool keeps_left_order = false;  // The join was written as a cross join.
 };
 
 struct BoundSource {
@@ -128,10 +124,7 @@ struct BoundSource {
                NearestRows, FileSource>
       rows;
   Slots columns = {};
-  Slot end = 0;            // The slots from the previous source's end up to here belong to this source.
-  Conditions before = {};  // Tested on the source's own rows.
-  BoundJoin join = {};     // Unused for the first source and for lateral views.
-  Conditions after = {};   // Tested once the source is joined.
+  BoundJoin join = {};  // Unused for the first source and for lateral views.
 
   bool is_lateral() const { return std::holds_alternative<Explode>(rows) || std::holds_alternative<Stack>(rows); }
 };
@@ -194,6 +187,12 @@ struct BoundSelect {
   std::shared_ptr<const AggregateShape> shape;  // Set if the statement groups or deduplicates one stored table.
   bool only_counts_table = false;               // The statement is written SELECT COUNT(*) FROM t.
   std::optional<int64_t> looked_up_id;          // The 5 of a WHERE that is written _id = 5.
+  bool is_subquery = false;
+
+  /// Tells whether the access plan, which EXPLAIN shows, decides on the use of indexes.
+  bool has_access_plan() const {
+    return statement && !is_subquery && !grouping && sources.size() == 1 && !where.empty();
+  }
 
   bool keeps_every_row_in_order() const {
     return windows.empty() && distinct.empty() && distinct_on.empty() && offset == 0 && limit == kNoLimit;
@@ -209,25 +208,18 @@ struct BoundSelect {
 /// A subquery whose value depends on the outer row. A scalar one also fills the slot after its own, with deferred
 /// errors (see deferred_errors.h).
 struct CorrelatedSubquery {
-  /// Decorrelated: it runs once, without the equality that ties it to the outer query, and outer rows look up their
-  /// keys.
-  struct Keyed {
-    SelectPtr select;  // If it aggregates, it is grouped by the key.
-    Slots inner_keys;
-    Slots outer_keys;
-  };
-
-  /// Not decorrelated: it runs once for each distinct combination of the outer values that it names.
-  struct Repeated {
-    Slots outer_values;
-    TypePtr type;  // The type of its first column.
-    std::function<BoundQuery(const std::vector<ArrayPtr>& one_value_each)> bind;
-  };
+  /// Binds the subquery again, with one value for each of `outer_values`.
+  using Rebinder = std::function<BoundQuery(const std::vector<ArrayPtr>&)>;
 
   SubqueryUse use;
-  std::variant<Keyed, Repeated> strategy;
   BoundPtr tested = nullptr;  // The left operand of IN.
   bool negated = false;
+  TypePtr type = nullptr;   // The type of its first column.
+  Slots outer_values = {};  // One for each reference to an outer query.
+  Rebinder bind = nullptr;
+  /// The subquery as it reads `outer_values`. Null unless only its WHERE does, and it could run for all of them at
+  /// once.
+  SelectPtr select = nullptr;
 };
 
 }  // namespace quorvane

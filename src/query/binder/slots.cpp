@@ -45,9 +45,11 @@ Slots SlotTable::reach(Slots open, FunctionRef<bool(Slot)> is_available) const {
   return reached;
 }
 
-Slots slot_union(Slots slots, const Slots& more) {
+Slots slot_union(Slots slots, const Slots& more) { return sorted_without_repeats(slot_list(std::move(slots), more)); }
+
+Slots slot_list(Slots slots, const Slots& more) {
   slots.insert(slots.end(), more.begin(), more.end());
-  return sorted_without_repeats(std::move(slots));
+  return slots;
 }
 
 Slots slots_read(const std::vector<BoundPtr>& expressions) {

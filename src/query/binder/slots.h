@@ -55,6 +55,9 @@ class SlotTable {
 /// Returns the slots of both lists, ascending and each once.
 Slots slot_union(Slots, const Slots&);
 
+/// Returns the slots of one list and then those of the other.
+Slots slot_list(Slots, const Slots&);
+
 /// Returns the slots that the expressions read, ascending and each once.
 Slots slots_read(const std::vector<BoundPtr>&);
 

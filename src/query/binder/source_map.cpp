@@ -13,6 +13,12 @@ SourceMap::SourceMap(const std::vector<BoundSource>& sources, const SlotTable& s
   sources_ = sorted_without_repeats(std::move(sources_));
 }
 
+SourceMap::SourceMap(std::span<const Slots> columns, const SlotTable& slots) : slots_(slots) {
+  for (size_t source = 0; source < columns.size(); ++source)
+    for (Slot slot : columns[source]) sources_.emplace_back(slot, source);
+  sources_ = sorted_without_repeats(std::move(sources_));
+}
+
 std::optional<size_t> SourceMap::source_of(Slot slot) const {
   auto found = std::ranges::lower_bound(sources_, std::pair(slot, size_t{0}));
   return found != sources_.end() && found->first == slot ? std::optional(found->second) : std::nullopt;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -12,10 +13,13 @@ namespace quorvane {
 /// Positions in the list of sources, ascending and each once.
 using SourceSet = std::vector<size_t>;
 
+/// The slot table must outlive the map.
 class SourceMap {
  public:
-  /// The slot table must outlive the map.
   SourceMap(const std::vector<BoundSource>&, const SlotTable&);
+
+  /// Takes the columns of each source.
+  SourceMap(std::span<const Slots>, const SlotTable&);
 
   /// Returns the source that has the slot as a column.
   std::optional<size_t> source_of(Slot) const;

@@ -81,6 +81,7 @@ using Executors = ExecutorTable<
     execute_drop_table,
     execute_drop_view,
     execute_enable_fts_index,
+    execute_explain,
     execute_insert,
     execute_insert_on_conflict,
     execute_insert_overwrite,

@@ -265,6 +265,8 @@ BoundPtr make_between(const BoundPtr& operand, BoundPtr low, BoundPtr high, bool
                    }));
 }
 
+bool is_comparison(const BoundExpr& expression) { return dynamic_cast<const Comparison*>(&expression); }
+
 bool is_equality(const BoundExpr& expression) {
   const auto* comparison = dynamic_cast<const Comparison*>(&expression);
   return comparison && comparison->is_equality();

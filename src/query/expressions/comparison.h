@@ -46,6 +46,9 @@ BoundPtr make_between(const BoundPtr& operand, BoundPtr low, BoundPtr high, bool
 /// a text.
 Value coerce_for_comparison(Kind, std::string_view text, std::string_view column);
 
+/// Tells whether the expression is one of the six comparisons, or its NOT.
+bool is_comparison(const BoundExpr&);
+
 /// Tells whether the expression is `a = b`. Its two operands are then as `make_comparable` left them.
 bool is_equality(const BoundExpr&);
 

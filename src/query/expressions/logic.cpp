@@ -120,6 +120,10 @@ BoundPtr make_and(std::vector<BoundPtr> conditions) { return make_junction(Needs
 
 BoundPtr make_or(std::vector<BoundPtr> conditions) { return make_junction(Needs::any, std::move(conditions)); }
 
+std::vector<BoundPtr> disjuncts(const BoundPtr& condition) {
+  return as_junction(*condition, Needs::any) ? condition->operands() : std::vector{condition};
+}
+
 std::vector<BoundPtr> conjuncts(const BoundPtr& condition) {
   return as_junction(*condition, Needs::all) ? condition->operands() : std::vector{condition};
 }

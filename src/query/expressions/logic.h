@@ -16,4 +16,7 @@ BoundPtr make_or(std::vector<BoundPtr>);
 /// Splits an AND into its conjuncts, in order. Any other condition is its own only conjunct.
 std::vector<BoundPtr> conjuncts(const BoundPtr&);
 
+/// Does the same for an OR.
+std::vector<BoundPtr> disjuncts(const BoundPtr&);
+
 }  // namespace quorvane

@@ -46,8 +46,10 @@ BatchPtr with_plain_columns(const BatchPtr& batch, const ArrowSchemaPtr& schema,
 }  // namespace
 
 Stream stream_of(BatchPtr batch) {
-  return {plain_schema(*batch->schema()), divide_up(batch->num_rows(), kMorselRows),
-          [batch](size_t morsel, Emit emit) { emit(batch->Slice(morsel * kMorselRows, kMorselRows)); }};
+  constexpr int64_t kSmallMorselRows = 8192;
+  const int64_t rows = batch->num_rows() < 16 * kMorselRows ? kSmallMorselRows : kMorselRows;
+  return {plain_schema(*batch->schema()), divide_up(batch->num_rows(), rows),
+          [batch, rows](size_t morsel, Emit emit) { emit(batch->Slice(morsel * rows, rows)); }};
 }
 
 Stream stream_of(const ArrowSchemaPtr& schema, std::vector<BatchPtr> batches) {

@@ -9,7 +9,8 @@
 
 namespace quorvane {
 
-/// Cuts a batch into morsels of at most kMorselRows rows, without copying.
+/// Cuts a batch into morsels of at most kMorselRows rows, without copying. Few rows make small morsels, so that they
+/// keep all workers busy.
 Stream stream_of(BatchPtr);
 
 /// Makes each batch a morsel.

@@ -54,6 +54,12 @@ QUORVANE_HOT_LOOP bool are_canonical(const double* values, size_t count) {
 
 }  // namespace
 
+ArrayPtr row_numbers(int64_t rows) {
+  FixedWriter<int64_t> numbers(arrow::int64(), rows);
+  std::iota(numbers.data(), numbers.data() + rows, int64_t{0});
+  return numbers.finish();
+}
+
 std::vector<int> all_positions(const arrow::Schema& schema) {
   std::vector<int> columns(schema.num_fields());
   std::iota(columns.begin(), columns.end(), 0);

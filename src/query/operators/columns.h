@@ -9,6 +9,9 @@
 
 namespace quorvane {
 
+/// Returns 0, 1, 2, … as an Int64 array.
+ArrayPtr row_numbers(int64_t rows);
+
 std::vector<int> all_positions(const arrow::Schema&);
 std::vector<ArrayPtr> columns_at(const arrow::RecordBatch&, std::span<const int> positions);
 std::vector<TypePtr> types_at(const arrow::Schema&, std::span<const int> positions);

@@ -20,6 +20,16 @@ namespace {
 /// Integer keys whose span is at most this many times their count address the buckets directly, without a hash.
 constexpr uint64_t kAddressesPerRow = 4;
 
+/// Up to this span for each row, or a bitmap that fits the L2 cache, integer keys are ranked instead of hashed.
+constexpr uint64_t kRankedValuesPerRow = 256;
+constexpr uint64_t kCachedRankedValues = 1 << 20;
+
+/// 32 consecutive values of a rank bitmap. The rank of a value, the number of keys below it, is its bucket.
+struct RankWord {
+  uint32_t is_key;
+  uint32_t keys_before;
+};
+
 /// Returns the number of type To that equals this one, if there is one.
 template <class To, class From>
 std::optional<To> exactly(From number) {
@@ -92,7 +102,7 @@ class KeyIndex::Lookup {
   /// Writes the bucket of each build row and returns the number of buckets.
   size_t build(const arrow::RecordBatch& batch, std::span<const int> keys, std::span<uint32_t> buckets,
                CallContext& context) {
-    const std::vector<ArrayPtr> columns = key_columns(batch, keys);
+    const std::vector<ArrayPtr> columns = key_columns(columns_at(batch, keys));
     if (columns.size() == 1 && choose_addresses(*widened(columns[0]))) {
       find_columns(columns, buckets);
       return addresses_;
@@ -103,29 +113,52 @@ class KeyIndex::Lookup {
     return groups_->id_limit();
   }
 
-  void find(const arrow::RecordBatch& batch, std::span<const int> keys, std::span<uint32_t> buckets) const {
-    find_columns(key_columns(batch, keys), buckets);
+  void find(std::span<const ArrayPtr> keys, std::span<uint32_t> buckets) const {
+    find_columns(key_columns(keys), buckets);
   }
 
  private:
-  std::vector<ArrayPtr> key_columns(const arrow::RecordBatch& batch, std::span<const int> keys) const {
+  std::vector<ArrayPtr> key_columns(std::span<const ArrayPtr> keys) const {
     std::vector<ArrayPtr> columns;
-    for (size_t i = 0; i < keys.size(); ++i) columns.push_back(comparable(batch.column(keys[i]), types_[i]));
+    for (size_t i = 0; i < keys.size(); ++i) columns.push_back(comparable(keys[i], types_[i]));
     return columns;
   }
 
   bool choose_addresses(const arrow::Array& column) {
     if (!arrow::is_integer(column.type_id())) return false;
     const IntegerRange range = integer_range(column, column.length());
-    if (range.span() >= std::min<uint64_t>(column.length() * kAddressesPerRow, kNoRow - 1)) return false;
+    const uint64_t rows = column.length();
+    const uint64_t widest = std::max(rows * kRankedValuesPerRow, std::min(kCachedRankedValues, rows * rows));
+    if (range.span() >= std::min<uint64_t>(widest, kNoRow - 1)) return false;
     lowest_ = range.lowest;
-    addresses_ = range.span() + 1;
+    addresses_ = span_ = range.span() + 1;
+    if (span_ > rows * kAddressesPerRow) addresses_ = rank_keys(column);
     return true;
+  }
+
+  /// Fills the rank bitmap, which has a spare clear bit for the values outside, and returns the number of keys.
+  uint32_t rank_keys(const arrow::Array& column) {
+    ranks_.assign(span_ / 32 + 1, {0, 0});
+    const uint64_t* numbers = column.data()->GetValues<uint64_t>(1);
+    const bool has_nulls = column.null_count() > 0;
+    for (int64_t row = 0, rows = column.length(); row < rows; ++row) {
+      const uint64_t place = numbers[row] - lowest_;
+      if (!has_nulls || column.IsValid(row)) ranks_[place / 32].is_key |= 1u << place % 32;
+    }
+    return count_keys_before(ranks_);
+  }
+
+  QUORVANE_HOT_LOOP static uint32_t count_keys_before(std::span<RankWord> words) {
+    uint32_t keys = 0;
+    for (RankWord& word : words) word.keys_before = std::exchange(keys, keys + std::popcount(word.is_key));
+    return keys;
   }
 
   void find_columns(std::span<const ArrayPtr> columns, std::span<uint32_t> buckets) const {
     if (groups_)
       groups_->find(KeyWords(*layout_, columns, buckets.size()).keys(), buckets.data());
+    else if (!ranks_.empty())
+      find_ranks(widened(columns[0])->data()->GetValues<uint64_t>(1), buckets);
     else
       find_addresses(widened(columns[0])->data()->GetValues<uint64_t>(1), buckets);
     clear_null_keys(columns, buckets);
@@ -133,12 +166,24 @@ class KeyIndex::Lookup {
 
   QUORVANE_HOT_LOOP void find_addresses(const uint64_t* numbers, std::span<uint32_t> buckets) const {
     for (size_t i = 0; i < buckets.size(); ++i)
-      buckets[i] = numbers[i] - lowest_ < addresses_ ? numbers[i] - lowest_ : kNoRow;
+      buckets[i] = numbers[i] - lowest_ < span_ ? numbers[i] - lowest_ : kNoRow;
+  }
+
+  /// It has no branch, since whether a value is a key is often a toss-up.
+  QUORVANE_HOT_LOOP void find_ranks(const uint64_t* numbers, std::span<uint32_t> buckets) const {
+    for (size_t i = 0; i < buckets.size(); ++i) {
+      const uint64_t place = std::min(numbers[i] - lowest_, span_);
+      const RankWord word = ranks_[place / 32];
+      const uint32_t up_to_value = word.is_key << (31 - place % 32), none_unless_key = (up_to_value >> 31) - 1;
+      buckets[i] = (word.keys_before + std::popcount(up_to_value) - 1) | none_unless_key;
+    }
   }
 
   std::vector<TypePtr> types_;
   uint64_t lowest_ = 0;
+  uint64_t span_ = 0;
   uint64_t addresses_ = 0;
+  PoolVector<RankWord> ranks_;
   std::optional<KeyLayout> layout_;
   std::optional<PartitionedGroups> groups_;
 };
@@ -166,11 +211,32 @@ KeyIndex::KeyIndex(const BatchPtr& batch, std::span<const int> keys, CallContext
 KeyIndex::~KeyIndex() = default;
 
 PoolVector<uint32_t> KeyIndex::first_matches(const arrow::RecordBatch& probe, std::span<const int> keys) const {
-  PoolVector<uint32_t> rows(probe.num_rows());
-  lookup_->find(probe, keys, rows);
-  if (first_.empty()) return rows;
-  for (uint32_t& row : rows) row = row == kNoRow ? kNoRow : first_[row];
+  const std::vector<ArrayPtr> columns = columns_at(probe, keys);
+  const auto* entries = keys.size() == 1 ? columns[0]->data()->dictionary.get() : nullptr;
+  if (!entries || entries->length > probe.num_rows() / 2) return first_matches(columns, probe.num_rows());
+
+  PoolVector<uint32_t> of_entries =
+      first_matches(std::array{arrow::MakeArray(columns[0]->data()->dictionary)}, entries->length);
+  of_entries.push_back(kNoRow);
+  const std::vector<uint32_t> codes = dictionary_keys(*columns[0], entries->length);
+  PoolVector<uint32_t> rows(codes.size());
+  for (size_t row = 0; row < rows.size(); ++row) rows[row] = of_entries[codes[row]];
   return rows;
+}
+
+PoolVector<uint32_t> KeyIndex::first_matches(std::span<const ArrayPtr> keys, size_t count) const {
+  PoolVector<uint32_t> rows(count);
+  lookup_->find(keys, rows);
+  if (first_.empty()) return rows;
+  const uint32_t *first = first_.data(), last = first_.size() - 1;
+  for (uint32_t& row : rows) row = first[std::min(row, last)] | -uint32_t{row == kNoRow};  // This has no branch either.
+  return rows;
+}
+
+PoolVector<uint32_t> KeyIndex::match_counts() const {
+  PoolVector<uint32_t> counts(rows_);
+  for (size_t row = rows_; row-- > 0;) counts[row] = next_match(row) == kNoRow ? 1 : counts[next_match(row)] + 1;
+  return counts;
 }
 
 std::optional<PoolVector<uint32_t>> KeyIndex::take_order_of_keys() {

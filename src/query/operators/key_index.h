@@ -1,4 +1,5 @@
-// The hash index over the build side of a join, which correlated subqueries use too.
+// The index over the build side of a join, which correlated subqueries use too. Dense integers are addresses, sparser
+// ones are ranked in a bitmap, and all other keys are hashed.
 //
 // Keys are equal as `=` says: 5 = 5.0 and 0.0 = -0.0, while NULL and NaN equal nothing. Two columns that are compared
 // must both be numeric or have the same plain type; any other pair never matches. Without key columns, every row
@@ -29,6 +30,9 @@ class KeyIndex {
   /// Returns the next build row with the same keys as this one, or kNoRow.
   uint32_t next_match(uint32_t row) const { return next_.empty() ? kNoRow : next_[row]; }
 
+  /// Returns for each build row the number of rows from it on that have its keys.
+  PoolVector<uint32_t> match_counts() const;
+
   /// Returns whether no key has more than one row.
   bool is_unique() const { return next_.empty(); }
 
@@ -39,6 +43,8 @@ class KeyIndex {
 
  private:
   class Lookup;
+
+  PoolVector<uint32_t> first_matches(std::span<const ArrayPtr> keys, size_t rows) const;
 
   std::unique_ptr<Lookup> lookup_;
   PoolVector<uint32_t> first_;  // The first row of each bucket. Empty if the buckets are the rows.

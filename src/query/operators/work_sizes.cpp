@@ -12,13 +12,15 @@ constexpr WorkSizes kUsual{.first_round_morsels = 16,
                            .round_keys = 64 * kMorselRows,
                            .morsel_keys = 8 * kMorselRows,
                            .partition_keys = 16384,
-                           .block_pairs = kMorselRows};
+                           .block_pairs = kMorselRows,
+                           .unplanned_rows = 4096};
 constexpr WorkSizes kTiny{.first_round_morsels = 1,
                           .max_round_morsels = 3,
                           .round_keys = 256,
                           .morsel_keys = 200,
                           .partition_keys = 2,
-                          .block_pairs = 3};
+                          .block_pairs = 3,
+                          .unplanned_rows = 0};
 
 std::atomic<const WorkSizes*> current = &kUsual;
 

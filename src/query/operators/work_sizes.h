@@ -1,5 +1,5 @@
-// How grouping and joins cut their work. No result depends on these sizes, which tests show by
-// making them tiny.
+// How grouping and joins cut their work. No result depends on these sizes, but for the order of the rows of several
+// inner joins. Tests show that by making them tiny.
 #pragma once
 
 #include <cstddef>
@@ -13,6 +13,7 @@ struct WorkSizes {
   size_t morsel_keys;     // Limits what one morsel adds to it. Only a join that multiplies rows gives more.
   size_t partition_keys;  // Keys that justify a partition of their own.
   size_t block_pairs;     // Join pairs that are tested and gathered at a time.
+  size_t unplanned_rows;  // Up to this many rows, key filters and a better order cost a join more than they save.
 };
 
 const WorkSizes& work_sizes();

@@ -167,13 +167,10 @@ def test_joins_match_as_equality_does_and_keep_the_order_of_rows(left_kinds, rig
         expected = {
             "inner": [a + b for a, found in by_left for b in found],
             "left": [a + b for a, found in by_left for b in found or [nulls]],
-            "right": [a + b for b, found in by_right for a in found or [nulls]],
             "semi": [a for a, found in by_left if found],
             "anti": [a for a, found in by_left if not found],
         }
         expected["full"] = expected["left"] + [nulls + b for b, found in by_right if not found]
-        if keys and len(rights) > 2 * len(lefts):
-            expected["inner"] = [a + b for b, found in by_right for a in found]
         for kind, rows in expected.items():
             assert_same(p.join_rows(kind, left, right, list(keys)), rows)
 

@@ -6,6 +6,7 @@
 
 #include "base/stack.h"
 #include "query/executor/select/fast_paths/fast_paths.h"
+#include "query/executor/select/subqueries.h"
 #include "query/executor/select/text_searches.h"
 #include "query/expressions/evaluate.h"
 #include "query/expressions/functions/json_documents.h"
@@ -53,21 +54,19 @@ void Execution::project(Relation& rows, const Slots& slots) {
   rows.keep(slots);
 }
 
-/// Computes the missing slots of `now`, and drops every column that neither they nor the `later` slots need.
 void Execution::compute_slots(Relation& rows, const Slots& now, const Slots& later) {
   auto is_available = [&](Slot slot) { return rows.has(slot); };
   Slots missing = run_.slots.reach(now, is_available);
   std::erase_if(missing, is_available);
-  std::vector<Computation> computations = computations_of(std::move(missing));
 
   Slots all = slot_union(now, later);
   rows.keep(required_columns(rows, all));
-  if (computations.empty()) return;
-  rows.extend(std::move(computations));
+  if (missing.empty()) return;
+  rows.extend(computations_of(std::move(missing), rows));
   rows.keep(required_columns(rows, std::move(all)));
 }
 
-std::vector<Computation> Execution::computations_of(Slots slots) {
+std::vector<Computation> Execution::computations_of(Slots slots, Relation& rows) {
   const SlotTable& table = run_.slots;
   std::vector<Computation> computations;
   for (auto next = slots.begin(); next != slots.end();) {
@@ -77,19 +76,15 @@ std::vector<Computation> Execution::computations_of(Slots slots) {
     if (!definition.subquery)
       computations.push_back(
           {{next, end}, evaluating({next, end}, table, run_.context), definition.expression->needs_all_rows()});
-    else if (std::holds_alternative<CorrelatedSubquery::Keyed>(definition.subquery->strategy))
-      computations.push_back(look_up(*next, *definition.subquery));
     else
-      computations.push_back(repeat(*next, *definition.subquery));
+      computations.push_back(correlated_subquery(*next, rows, *this));
     next += computations.back().slots.size();
   }
   return computations;
 }
 
 void Execution::filter(Relation& rows, const Conditions& conditions, const Slots& later) {
-  Conditions rest;
-  for (const BoundPtr& condition : conditions)
-    if (!rows.push_down(condition)) rest.push_back(condition);
+  Conditions rest = rows.push_down(conditions);
 
   auto is_ready = [&](const BoundPtr& condition) {
     return !condition->needs_all_rows() && rows.has_all(columns_read(*condition));
@@ -107,7 +102,6 @@ void Execution::filter(Relation& rows, const Conditions& conditions, const Slots
   }
 }
 
-/// Returns the columns that the later slots are, or are computed from.
 Slots Execution::required_columns(const Relation& rows, Slots later) const {
   Slots reached = run_.slots.reach(std::move(later), [&](Slot slot) { return rows.has(slot); });
   Slots kept = rows.slots();

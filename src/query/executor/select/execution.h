@@ -55,11 +55,26 @@ class Execution {
   /// Runs GROUP BY on a stream of the rows, and not on encoded columns.
   void group_stream(Relation&, const Slots& keys, std::span<const BoundAggregate>);
 
+  // Single steps, for joins and subqueries.
+
+  /// Runs the uncorrelated subqueries. That comes before any source is opened.
+  void begin(const BoundSelect&);
+  /// Returns the rows of a source that pass the conditions.
+  Relation open_source(const BoundSource&, const Conditions&, const Slots& later, bool may_use_indexes);
+  void filter(Relation&, const Conditions&, const Slots& later);
+  void group(Relation&, const Slots& keys, const std::vector<BoundAggregate>&, const Slots& later);
+  /// The relation must have the view's arguments.
+  [[gnu::noinline]] void add_lateral_view(Relation&, const BoundSource&, const Slots& later);
+
+  /// Computes the missing slots of `now`, and drops every column that neither they nor the `later` slots need.
+  void compute_slots(Relation&, const Slots& now, const Slots& later);
+  /// Returns the columns that the later slots are, or are computed from.
+  Slots required_columns(const Relation&, Slots later) const;
+
  private:
   // Nested queries recurse through the functions that open them. The steps are not inlined there, to save stack.
 
   // generic_pipeline.cpp
-  void group(Relation&, const Slots& keys, const std::vector<BoundAggregate>&, const Slots& later);
   void note_row_number_limits(const BoundSelect&, const Conditions&);
   void add_windows(Relation&, const std::vector<BoundWindow>&, const Slots& later);
   bool try_distinct_scan(Relation&, const Slots& keys, const Slots& later, uint64_t enough);
@@ -68,11 +83,7 @@ class Execution {
 
   // sources.cpp
   Relation join_sources(const BoundSelect&, const Slots& later);
-  Relation open_source(const BoundSource&, const Slots& later);
   Relation open_shared(SharedRows&, const Slots& columns);
-  [[gnu::noinline]] void join(Relation& left, Relation right, const BoundSource&, const Slots& later);
-  JoinCondition test_pairs_ahead(Relation& left, Relation& right, const BoundSource&, const Slots& later);
-  [[gnu::noinline]] void add_lateral_view(Relation&, const BoundSource&, const Slots& later);
 
   // nearest_rows.cpp
   Relation open_nearest_rows(const NearestRows&, Slots wanted);
@@ -85,17 +96,8 @@ class Execution {
   Relation recurse(const Recursion&, const Slots& columns);
 
   // execution.cpp
-  void compute_slots(Relation&, const Slots& now, const Slots& later);
-  std::vector<Computation> computations_of(Slots);
-  void filter(Relation&, const Conditions&, const Slots& later);
-  Slots required_columns(const Relation&, Slots later) const;
+  std::vector<Computation> computations_of(Slots, Relation&);
   Slots required_slots(const Slots& candidates, const Slots& later) const;
-
-  // subqueries.cpp
-  Computation look_up(Slot, const CorrelatedSubquery&);
-  [[gnu::noinline]] Computation look_up(Slot, const CorrelatedSubquery&, Relation& inner);
-  ArrayPtr aggregate_no_rows(const Grouping&, Slot value);
-  Computation repeat(Slot, const CorrelatedSubquery&);
 
   ExecutorContext& context_;
   RunState run_;

@@ -71,12 +71,16 @@ Relation Execution::generic_pipeline(const BoundSelect& select, const Slots& wan
   return finish_sources(select, open_sources(select, wanted), wanted);
 }
 
-Relation Execution::open_sources(const BoundSelect& select, const Slots& wanted) {
+void Execution::begin(const BoundSelect& select) {
   for (const UncorrelatedSubquery& subquery : select.subqueries)
     if (!subquery.result->values)
       subquery.result->values = run_subquery(*subquery.select, subquery.use, run_.slots, context_);
 
   if (select.grouping || !select.distinct.empty()) run_.batches = ScanBatches::whole_segments;
+}
+
+Relation Execution::open_sources(const BoundSelect& select, const Slots& wanted) {
+  begin(select);
   return join_sources(select, SlotsRead(select, wanted).after_sources);
 }
 

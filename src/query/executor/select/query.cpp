@@ -1,5 +1,6 @@
 #include "query/executor/select/query.h"
 
+#include "base/at_exit.h"
 #include "query/binder/binder.h"
 #include "query/executor/select/execution.h"
 #include "query/executor/select/fast_paths/fast_paths.h"
@@ -42,9 +43,28 @@ class PreparedSelect {
   BoundQuery query_;
 };
 
-PreparedSelect prepare_select(const sql::SqlStatement& statement, ExecutorContext& context, ColumnsBy columns_by) {
+auto binding(const sql::SqlStatement& statement, ColumnsBy columns_by) {
   if (!is_query(statement)) throw Error{ErrorKind::invalid_input, "Subquery must be SELECT or set operation"};
-  return {context, [&](const BindContext& bind_context) { return bind_query(statement, bind_context, columns_by); }};
+  return [&statement, columns_by](const BindContext& context) { return bind_query(statement, context, columns_by); };
+}
+
+/// Runs the query, and once more without speculation if that may have caused its error.
+BatchPtr bind_and_run(ExecutorContext& context, FunctionRef<SelectPtr(const BindContext&)> bind) {
+  const Speculation outer = std::exchange(context.speculation, Speculation::allowed);
+  AtExit restore([&] { context.speculation = outer; });
+  auto attempt = [&] {
+    BatchPtr rows;
+    context.files.run_with_verified_types(context, [&] { rows = PreparedSelect(context, bind).run(); });
+    return rows;
+  };
+  try {
+    return attempt();
+  } catch (const Error& error) {
+    const bool is_about_a_row = error.kind() != ErrorKind::interrupted && error.kind() != ErrorKind::out_of_memory;
+    if (context.speculation != Speculation::used || !is_about_a_row) throw;
+  }
+  context.speculation = Speculation::forbidden;
+  return attempt();
 }
 
 BatchPtr run(ExecutorContext& context, FunctionRef<void(SelectBinder&)> bind) {
@@ -53,19 +73,14 @@ BatchPtr run(ExecutorContext& context, FunctionRef<void(SelectBinder&)> bind) {
     bind(binder);
     return binder.finish();
   };
-  BatchPtr rows;
-  context.files.run_with_verified_types(context, [&] { rows = PreparedSelect(context, bind_select).run(); });
-  return rows;
+  return bind_and_run(context, bind_select);
 }
 
 }  // namespace
 
 BatchPtr run_query(const sql::SqlStatement& statement, ExecutorContext& context, ColumnsBy columns_by) {
   try {
-    BatchPtr rows;
-    context.files.run_with_verified_types(context,
-                                          [&] { rows = prepare_select(statement, context, columns_by).run(); });
-    return rows;
+    return bind_and_run(context, binding(statement, columns_by));
   } catch (const Error&) {
     context.record_execution_stage(kGenericStage);
     throw;
@@ -74,13 +89,16 @@ BatchPtr run_query(const sql::SqlStatement& statement, ExecutorContext& context,
 
 void stream_query(const sql::SqlStatement& statement, ExecutorContext& context,
                   FunctionRef<void(const ArrowSchemaPtr&)> begin, Emit write) {
-  context.files.require_exact_types();  // Rows that were sent cannot be taken back for a second attempt.
-  prepare_select(statement, context, ColumnsBy::name).stream(begin, write);
+  // Rows that have been written can't be taken back, so there is no second run.
+  context.files.require_exact_types();
+  const Speculation outer = std::exchange(context.speculation, Speculation::forbidden);
+  AtExit restore([&] { context.speculation = outer; });
+  PreparedSelect(context, binding(statement, ColumnsBy::name)).stream(begin, write);
 }
 
 ArrowSchemaPtr describe_query(const sql::SqlStatement& statement, ExecutorContext& context) {
   context.files.require_exact_types();
-  return prepare_select(statement, context, ColumnsBy::name).schema();
+  return PreparedSelect(context, binding(statement, ColumnsBy::name)).schema();
 }
 
 BatchPtr run_query_on(const TableRef& table, const sql::SelectStatement& statement, ExecutorContext& context) {

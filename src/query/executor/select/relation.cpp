@@ -15,8 +15,10 @@
 #include "query/expressions/evaluate.h"
 #include "query/expressions/functions/text.h"
 #include "query/expressions/logic.h"
+#include "query/operators/cardinality.h"
 #include "query/operators/collect.h"
 #include "query/operators/sort_rows.h"
+#include "storage/index/index_candidates.h"
 #include "storage/scan/deep_offset.h"
 #include "storage/scan/top_rows.h"
 
@@ -77,6 +79,21 @@ ArrayPtr SlotScope::values(int slot, const RowSelection& rows) const {
   return rows.count == array->length() ? array : take_rows(*array, rows);
 }
 
+RoomForGroups::RoomForGroups(RunState& run, double groups) : run_(run) {
+  constexpr double kBytesPerGroup = 256;
+  budget_.limit = saturating_add(run.context.memory.limit, saturate<uint64_t>(groups * kBytesPerGroup));
+  std::swap(run_.charge, charge_);
+}
+
+bool TableScan::start_from_indexes(Table& table, const IndexDefinitions& indexes, CallContext& context) {
+  QV_ASSERT(!candidates);
+  std::optional<IndexCandidates> found = index_candidate_ids(table, snapshot, indexes, filter, context);
+  if (!found) return false;
+  candidates = std::move(found->rows);
+  filter = std::move(found->undecided);
+  return true;
+}
+
 Scan TableScan::start(CallContext& context) const {
   ResidualPredicate residual = residual_predicate(rest, id_slot, context);
   if (candidates) return Scan(*snapshot, *candidates, filter, std::move(residual), context);
@@ -103,7 +120,7 @@ Relation::Relation(RunState& run, Slots slots, Stream stream, std::initializer_l
     : run_(&run), slots_(std::move(slots)), rows_(std::move(stream)) {
   for (const Relation* input : inputs) {
     depth_ = std::max(depth_, input->depth_ + 1);
-    is_pairs_ |= input->is_pairs_;
+    is_charged_ |= input->is_charged_;
   }
 }
 
@@ -191,6 +208,13 @@ void Relation::add_hint(FileRead& file, const BoundExpr& condition) const {
     return has(slot) ? std::optional(file.scan.columns[position(slot)]) : std::nullopt;
   };
   if (filter && name_columns(*filter, column_of)) file.scan.hint.parts.push_back(std::move(*filter));
+}
+
+Conditions Relation::push_down(const Conditions& conditions) {
+  Conditions rest;
+  for (const BoundPtr& condition : conditions)
+    if (!push_down(condition)) rest.push_back(condition);
+  return rest;
 }
 
 std::optional<Filter> Relation::as_filter(const BoundPtr& condition) const {
@@ -294,14 +318,52 @@ void Relation::slice(uint64_t offset, uint64_t limit) {
   read(offset, limit);
 }
 
+double Relation::estimate_rows() {
+  if (std::holds_alternative<FileRead>(rows_)) rows_ = take_stream();
+  if (auto* stream = std::get_if<Stream>(&rows_)) return read_ahead(*stream, 0, run_->context).rows;
+  const TableScan* scan = table_scan();
+  return scan && !scan->passes_every_row() ? quorvane::estimate_rows(scan->start(run_->context)) : count_rows();
+}
+
+uint64_t Relation::count_rows() {
+  TableScan* scan = table_scan();
+  if (!scan) return hold_for_join()->num_rows();
+  if (scan->passes_every_row()) return scan->snapshot->live_rows;
+  scan->candidates = find_rows(scan->start(run_->context));
+  scan->filter = {};
+  scan->rest = {};
+  return row_count(*scan->candidates);
+}
+
+bool Relation::has_more_rows_than(uint64_t count) {
+  if (std::holds_alternative<FileRead>(rows_)) rows_ = take_stream();
+  if (auto* stream = std::get_if<Stream>(&rows_)) return read_ahead(*stream, count, run_->context).rows > count;
+  const TableScan* scan = table_scan();
+  if (!scan || scan->passes_every_row()) return count_rows() > count;
+  return !find_rows(scan->start(run_->context), count, 1).empty();
+}
+
+BatchPtr Relation::hold_for_join() {
+  const bool is_scan = table_scan();
+  is_charged_ = std::holds_alternative<Stream>(rows_);
+  BatchPtr rows = batch();
+  if (is_scan) run_->joins.charge(batch_bytes(*rows));
+  return rows;
+}
+
 Stream Relation::take_stream() {
   if (depth_ > kDeepestStream) columns();
   if (auto* scan = std::get_if<TableScan>(&rows_))
     return scan_table(scan->snapshot, scan->start(run_->context), scan->columns, run_->batches);
   if (auto* file = std::get_if<FileRead>(&rows_)) {
     // The table is captured because the reader only borrows it.
-    auto produce = [table = file->table, read = file->table->scan(file->scan, run_->context)](
-                       size_t morsel, Emit emit) { read(morsel, emit); };
+    auto produce = [table = file->table, read = file->table->scan(file->scan, run_->context), &joins = run_->joins](
+                       size_t morsel, Emit emit) {
+      read(morsel, [&](const BatchPtr& batch) {
+        joins.add_source(*batch);
+        return emit(batch);
+      });
+    };
     return {schema(slots_), file->table->morsels(), std::move(produce)};
   }
   if (auto* held = std::get_if<Columns>(&rows_))
@@ -309,9 +371,9 @@ Stream Relation::take_stream() {
   return std::move(std::get<Stream>(rows_));
 }
 
-Stream Relation::take_stream_to_hold() {
+Stream Relation::take_stream_to_hold(uint64_t most_rows) {
   Stream stream = take_stream();
-  return is_pairs_ ? charge_pairs(std::move(stream), run_->charge) : stream;
+  return is_charged_ ? run_->joins.charging(std::move(stream), most_rows) : stream;
 }
 
 BatchPtr Relation::batch(ArrowSchemaPtr fields) {
@@ -344,12 +406,12 @@ void Relation::read(uint64_t offset, uint64_t limit) {
     return hold(gather(*table->snapshot, find_rows(scan, offset, limit), table->columns, context));
   }
   depth_ = 0;
-  hold(collect(take_stream_to_hold(), context, offset, limit));
+  hold(collect(take_stream_to_hold(saturating_add(offset, limit)), context, offset, limit));
 }
 
 void Relation::hold(const BatchPtr& batch) {
   rows_ = Columns{batch->columns(), batch->num_rows()};
-  is_pairs_ = false;
+  is_charged_ = false;
   depth_ = 0;
 }
 

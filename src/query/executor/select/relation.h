@@ -15,7 +15,9 @@
 #include "files/input/file_table.h"
 #include "query/binder/bound_select.h"
 #include "query/expressions/scope.h"
+#include "query/operators/join_memory.h"
 #include "query/operators/scan_table.h"
+#include "storage/index/index_files.h"
 
 namespace quorvane {
 
@@ -44,8 +46,23 @@ struct Computation {
 struct RunState {
   SlotTable& slots;
   CallContext& context;
-  MemoryCharge charge{context.memory};       // Charged for groups and for the output of joins.
+  MemoryCharge charge{context.memory};  // Charged for groups.
+  JoinMemory joins{context};
   ScanBatches batches = ScanBatches::small;  // Changes once a grouping step consumes the rows.
+};
+
+/// While it lives, groups are charged to a budget of their own, which is larger by about so many of them. It is for the
+/// groups that a plan makes although the query doesn't ask for them, and that therefore must not make it fail.
+class RoomForGroups {
+ public:
+  RoomForGroups(RunState&, double groups);
+  RoomForGroups(const RoomForGroups&) = delete;
+  ~RoomForGroups() { std::swap(run_.charge, charge_); }
+
+ private:
+  RunState& run_;
+  QueryMemoryBudget budget_;
+  MemoryCharge charge_{budget_};
 };
 
 /// A scan of a stored table that has not started yet.
@@ -59,6 +76,12 @@ struct TableScan {
   std::optional<std::vector<Selection>> candidates = std::nullopt;
 
   bool passes_every_row() const { return filter.passes_every_row() && rest.empty() && !candidates; }
+
+  /// Returns the slot by which `rest` names a column of the table.
+  Slot slot_of(int column) const { return id_slot + column - kIdColumn; }
+
+  /// Takes its candidates from the indexes and returns true, unless they can't narrow the filter down enough.
+  bool start_from_indexes(Table&, const IndexDefinitions&, CallContext&);
 
   /// Returns the scan, with the candidates and all conditions. It borrows the snapshot.
   Scan start(CallContext&) const;
@@ -99,8 +122,8 @@ class Relation {
   /// Returns the condition as a filter over the table's columns, if the rows are a scan that can test it.
   std::optional<Filter> as_filter(const BoundPtr& condition) const;
 
-  /// Lets the scan test the condition on the stored columns if it can, and tells whether it will.
-  bool push_down(const BoundPtr& condition);
+  /// Lets the scan test on the stored columns what it can, and returns the other conditions.
+  Conditions push_down(const Conditions&);
 
   /// Keeps the rows for which a condition over its columns is true, and these columns of them.
   void filter(BoundPtr condition, Slots kept);
@@ -117,12 +140,22 @@ class Relation {
   /// Keeps a range of the sort order that holds the page, and returns the number of rows before it, or declines.
   std::optional<uint64_t> keep_page_candidates(std::vector<SortKey>, uint64_t offset, uint64_t limit, RankSearch);
 
-  /// Marks the rows as the output of a join, so that materializing them is charged to the memory budget.
-  void mark_as_pairs() { is_pairs_ = true; }
+  // These find out about the size. What they read of a stream is kept, and so are the rows that a count finds in a
+  // scan.
+
+  double estimate_rows();
+  uint64_t count_rows();
+  bool has_more_rows_than(uint64_t);
+
+  /// Says whether materializing the stream is charged to the memory of joins.
+  void set_charged_when_held(bool is_charged) { is_charged_ = is_charged; }
+
+  /// Returns the rows as `batch` does, and charges them to the memory of joins unless they are held already.
+  BatchPtr hold_for_join();
 
   /// Hands the rows over, to be streamed or to be materialized. Only the slots remain.
   Stream take_stream();
-  Stream take_stream_to_hold();
+  Stream take_stream_to_hold(uint64_t most_rows = kNoLimit);
 
   /// Returns the rows without dictionaries, under the fields of the schema if one is given.
   BatchPtr batch(ArrowSchemaPtr = nullptr);
@@ -140,6 +173,7 @@ class Relation {
 
   ArrowSchemaPtr schema(const Slots&) const;
   void add_hint(FileRead&, const BoundExpr& condition) const;
+  bool push_down(const BoundPtr& condition);
   Columns& columns();
   std::vector<SortKey> by_table_column(std::vector<SortKey>) const;
   void hold_table_rows(std::span<const Selection>);
@@ -151,7 +185,7 @@ class Relation {
   RunState* run_;
   Slots slots_;
   std::variant<TableScan, FileRead, Stream, Columns> rows_;
-  bool is_pairs_ = false;
+  bool is_charged_ = false;
   int depth_ = 0;  // The number of operators in the stream, whose calls nest.
 };
 

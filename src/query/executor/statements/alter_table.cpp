@@ -6,6 +6,7 @@
 #include "fts/manager.h"
 #include "query/executor/statements/check_conditions.h"
 #include "query/executor/statements/statements.h"
+#include "query/planner/plan_feedback.h"
 #include "storage/constraints/foreign_keys.h"
 #include "storage/index/index_manager.h"
 #include "storage/table/table_writer.h"
@@ -25,6 +26,7 @@ void alter(const TableRef& target, FunctionRef<SchemaChange(Table&, const TableS
     writer.publish();
   };
   IndexManager(*table).follow_columns(*before, change, publish);
+  forget_planner_state(*table);
 }
 
 /// `after` is the table's next schema: a key of its own that goes with the change doesn't count.

@@ -50,6 +50,7 @@ ArrowSchemaPtr fts_status_schema();
 // Reports
 
 ExecutionResult execute_analyze_table(const sql::AnalyzeTable&, ExecutorContext&);
+ExecutionResult execute_explain(const sql::Explain&, ExecutorContext&);
 ExecutionResult execute_pragma(const sql::Pragma&, ExecutorContext&);
 ExecutionResult execute_show_tables(const sql::ShowTables&, ExecutorContext&);
 ExecutionResult execute_show_databases(const sql::ShowDatabases&, ExecutorContext&);

@@ -16,6 +16,7 @@
 #include "query/expressions/logic.h"
 #include "query/operators/aggregate/grouping.h"
 #include "query/operators/collect.h"
+#include "query/planner/decorrelation.h"
 #include "storage/aggregate/key_coder.h"
 #include "storage/aggregate/scan_lanes.h"
 #include "storage/aggregate/value_numbering.h"
@@ -155,14 +156,19 @@ std::optional<Relation> run_exists_count(const SelectCall& call) {
   RunState& run = call.execution.run_state();
   const std::optional<Slot> exists = call.query.where.size() == 1 ? call.query.where[0]->column() : std::nullopt;
   const CorrelatedSubquery* subquery = exists ? run.slots[*exists].subquery.get() : nullptr;
-  const auto* keyed =
-      subquery && !subquery->negated ? std::get_if<CorrelatedSubquery::Keyed>(&subquery->strategy) : nullptr;
-  if (!keyed || keyed->outer_keys.size() != 1 || keyed->select->grouping) return std::nullopt;
-  const std::optional<int> column = text_column_of(call, keyed->outer_keys[0]);
-  if (!column || !is_text(*run.slots[keyed->inner_keys[0]].type)) return std::nullopt;
+  if (!subquery || subquery->negated || subquery->use != SubqueryUse::exists) return std::nullopt;
+  const std::optional<Correlation> cut = cut_correlation(*subquery, run.slots);
+  if (!cut || cut->correlated.size() != 1 || subquery->select->grouping ||
+      call.execution.context().speculation == Speculation::forbidden)
+    return std::nullopt;
+  const std::optional<int> column = text_column_of(call, run.slots.computing(cut->outer_keys[0]));
+  if (!column || !is_text(*cut->inner_keys[0]->type())) return std::nullopt;
 
-  Relation inner = call.execution.open(*keyed->select, keyed->inner_keys);
-  call.execution.project(inner, keyed->inner_keys);
+  call.execution.context().speculation = Speculation::used;
+  const Slots inner_key = {run.slots.computing(cut->inner_keys[0])};
+  const BoundSelect uncorrelated = for_all_keys(*subquery, *cut, inner_key);
+  Relation inner = call.execution.open(uncorrelated, inner_key);
+  call.execution.project(inner, inner_key);
   const ArrayPtr keys = collect(distinct_rows(inner.take_stream(), std::array{0}, run.context), run.context)->column(0);
   const TextColumn texts(*keys);
   OneOf<std::string> list;

@@ -7,7 +7,10 @@
 #include "data/array_writer.h"
 #include "query/executor/select/fast_paths/aggregate_gates.h"
 #include "query/executor/select/fast_paths/aggregate_runners.h"
+#include "query/executor/select/fast_paths/index_read.h"
+#include "query/executor/select/fast_paths/join_paths.h"
 #include "query/executor/select/fast_paths/ordered_reads.h"
+#include "query/executor/select/fast_paths/set_operation_counts.h"
 
 namespace quorvane {
 namespace {
@@ -40,8 +43,6 @@ bool looks_up_id(const SelectCall& call) {
          table->locate(static_cast<RowId>(*call.query.looked_up_id));
 }
 
-bool joins(const SelectCall& call) { return call.query.sources.size() > 1; }
-
 // The order matters wherever two gates admit the same statement.
 constexpr SelectPath kPaths[] = {
     {"fast_deep_offset", pages_by_two_columns, try_deep_offset},
@@ -67,6 +68,7 @@ constexpr SelectPath kPaths[] = {
     {kGenericStage, clean<constant_text_filter>, run_generic_pipeline},
     {"storage_string_eq_group_by", clean<groups_under_text_equality>, run_generic_pipeline},
     {"id_point_lookup", looks_up_id, run_generic_pipeline},
+    {kIndexReadStage, follows_access_plan, index_accelerated_read},
     {"fast_transform_group_by", clean<by_substring>, run_on_encoded_columns},
     {"fast_ratio_group_by", clean<ratios_by_coded_key>, run_on_encoded_columns},
     {"fast_numeric_group_by", clean<by_integer>, run_on_encoded_columns_or_hash},
@@ -79,7 +81,12 @@ constexpr SelectPath kPaths[] = {
     {"fused_between_group_agg", clean<top_groups_under_between>, run_top_groups},
     {"batched_scan_pipeline", flushed<batched_scan>, try_batched_group_by},
     {"scan_group_pipeline", flushed<scan_then_group>, run_scan_then_group},
-    {"hash_join", joins, run_generic_pipeline},
+    {"", combines_two_ranges, set_operation_from_counts},
+    {"join_count_fast_path", counts_join, try_join_count_fast_path},
+    {"join_preaggregated_dimension", groups_by_dimension, try_join_preaggregated_dimension},
+    {"join_groupby_count_pushdown", counts_by_join_key, try_join_groupby_count_pushdown},
+    {"join_bounded_full_outer", is_bounded_full_outer_join, run_hash_join},
+    {kHashJoinStage, joins, run_hash_join},
 };
 
 }  // namespace
@@ -103,9 +110,9 @@ std::optional<Relation> try_fast_paths(const BoundSelect& query, const Slots& wa
     if (!path.applies(call)) continue;
     stage = path.stage;
     // The queries that a runner opens on its way don't get to name the stage.
-    const ExecutionStage before = context.stage;
+    const std::string before = context.stage.text;
     std::optional<Relation> rows = path.run(call);
-    context.stage = before;
+    context.stage.text = before;
     if (!rows) continue;
     context.record_execution_stage(stage);
     return rows;
