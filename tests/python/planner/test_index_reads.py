@@ -70,7 +70,9 @@ def test_index_equals_scan(tmp_path, seed):
         connection.sql(f"INSERT INTO {table} VALUES {rows}")
     columns = rng.sample(list(COLUMNS), 3)
     for i, keys in enumerate([columns[:1], columns[1:2], columns[1:], columns[::-1]]):
-        connection.sql(f"CREATE INDEX i{i} ON indexed ({', '.join(keys)}) USING {rng.choice(['BTREE', 'BTREE', 'HASH'])}")
+        connection.sql(
+            f"CREATE INDEX i{i} ON indexed ({', '.join(keys)}) USING {rng.choice(['BTREE', 'BTREE', 'HASH'])}"
+        )
 
     through_index = 0
 

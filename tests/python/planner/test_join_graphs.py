@@ -92,7 +92,9 @@ class Generator:
         """Returns a query of plain rows, of a count, or of groups. Sums stand in expressions, where none is NULL."""
         a, b = self.rng.choice(aliases), self.rng.choice(aliases)
         rest = f"FROM {sources}" + (f" WHERE {' AND '.join(where)}" if where else "")
-        keys = ", ".join(self.rng.choice([[f"{b}.s"], [f"{b}.k"], [f"{b}.k", f"{b}.s", f"{b}.j"], [f"{a}.j", f"{b}.v"]]))
+        keys = ", ".join(
+            self.rng.choice([[f"{b}.s"], [f"{b}.k"], [f"{b}.k", f"{b}.s", f"{b}.j"], [f"{a}.j", f"{b}.v"]])
+        )
         calls = ["COUNT(*)", f"COUNT({a}.v)", f"SUM({a}.v) * 1.0", f"AVG({a}.v) * 1.0", f"MAX({a}.s)", f"MIN({a}.k)"]
         calls += [f"SUM(COALESCE({a}.v, 5)) * 1.0", f"COUNT(DISTINCT {a}.j)"]
         calls = ", ".join(self.rng.sample(calls, self.rng.randint(1, 3)))
@@ -129,7 +131,11 @@ class Generator:
         outer = self.source("o")
         if self.rng.random() < 0.3:
             outer += f" {self.rng.choice(['JOIN', *OUTER_JOINS])} {self.source('n')} ON {self.equality('o', 'n')}"
-        return [f"SELECT o.k, o.s, {value} FROM {outer}" if self.rng.random() < 0.3 else f"SELECT o.k FROM {outer} WHERE {test}"]
+        return [
+            f"SELECT o.k, o.s, {value} FROM {outer}"
+            if self.rng.random() < 0.3
+            else f"SELECT o.k FROM {outer} WHERE {test}"
+        ]
 
 
 def sorted_rows(table):

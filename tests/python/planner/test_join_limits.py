@@ -75,7 +75,9 @@ SHUFFLED = [i * 7 % 25 for i in range(25)]
         ("big a, big b WHERE a.id = b.id AND a.few = 1 OR a.id = b.id AND b.few = 2", ROWS // 5),
         ("big a, big b, big c WHERE a.few = b.few AND a.id = c.id AND b.id = c.id", ROWS),
         (
-            ", ".join(f"doc t{i}" for i in SHUFFLED) + " WHERE " + " AND ".join(f"t{i}.id = t{i + 1}.id" for i in range(24)),
+            ", ".join(f"doc t{i}" for i in SHUFFLED)
+            + " WHERE "
+            + " AND ".join(f"t{i}.id = t{i + 1}.id" for i in range(24)),
             3000,
         ),
     ],
