@@ -207,16 +207,19 @@ BatchPtr take_rows(const arrow::RecordBatch& batch, std::span<const uint32_t> ro
 ArrayPtr refer_to_rows(const ArrayPtr& array, std::span<const uint32_t> rows) {
   if (!arrow::is_string(array->type_id()) || array->length() == 0 || array->length() > INT32_MAX)
     return take_rows(*array, rows);
-  FixedWriter<int32_t> keys(arrow::int32(), rows.size());
   const TextColumn entries(*array);
-  for (size_t i = 0; i < rows.size(); ++i) {
-    if (rows[i] == kNoRow || entries.is_null(rows[i]))
-      keys.set_null(i);
-    else
-      keys[i] = rows[i];
-  }
-  return std::make_shared<arrow::DictionaryArray>(arrow::dictionary(arrow::int32(), array->type()), keys.finish(),
-                                                  array);
+  auto with_keys = [&]<class Key>(Key, const TypePtr& type) {
+    FixedWriter<Key> keys(type, rows.size());
+    for (size_t i = 0; i < rows.size(); ++i) {
+      if (rows[i] == kNoRow || entries.is_null(rows[i]))
+        keys.set_null(i);
+      else
+        keys[i] = rows[i];
+    }
+    return std::make_shared<arrow::DictionaryArray>(arrow::dictionary(type, array->type()), keys.finish(), array);
+  };
+  // Narrow keys stay in the cache when a join gathers them at random.
+  return array->length() <= INT8_MAX ? with_keys(int8_t{}, arrow::int8()) : with_keys(int32_t{}, arrow::int32());
 }
 
 std::vector<uint32_t> dictionary_keys(const arrow::Array& array, uint32_t for_null) {

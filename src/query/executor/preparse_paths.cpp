@@ -9,6 +9,7 @@
 #include "data/array_writer.h"
 #include "data/coerce.h"
 #include "query/executor/execute_sql.h"
+#include "query/executor/index_use.h"
 #include "query/executor/statements/change_rows.h"
 #include "query/expressions/like.h"
 
@@ -50,12 +51,26 @@ std::optional<Filter> filter_of(const QuerySignature& signature, const TableSche
   return filter;
 }
 
-std::optional<std::vector<Selection>> rows_of(const QuerySignature& signature, const Snapshot& table,
-                                              CallContext& context) {
-  if (!signature.ids.empty()) return select_ids(table, signature.ids);
-  const std::optional<Filter> filter = filter_of(signature, *table.schema);
+std::optional<IndexCandidates> candidates_of(const QuerySignature& signature, const SnapshotPtr& table,
+                                             const Filter& filter, ExecutorContext& context) {
+  // A scan stops at the limit, while an index would list the whole range.
+  if (signature.kind == SignatureKind::NumericRangeScanLimit ||
+      signature.kind == SignatureKind::NumericRangeScanLimitColumns || filter.passes_every_row())
+    return std::nullopt;
+  const TableRef name = context.session.resolve(signature.table);
+  const IndexDefinitions indexes = indexes_worth_asking(name, *table, filter);
+  return indexes.empty() ? std::nullopt : index_candidate_ids(*name.table(), table, indexes, filter, context);
+}
+
+std::optional<std::vector<Selection>> rows_of(const QuerySignature& signature, const SnapshotPtr& table,
+                                              ExecutorContext& context) {
+  if (!signature.ids.empty()) return select_ids(*table, signature.ids);
+  const std::optional<Filter> filter = filter_of(signature, *table->schema);
   if (!filter) return std::nullopt;
-  return find_rows(Scan(table, *filter, {}, context), signature.offset, signature.limit);
+  const std::optional<IndexCandidates> found = candidates_of(signature, table, *filter, context);
+  return find_rows(
+      found ? Scan(*table, found->rows, found->undecided, {}, context) : Scan(*table, *filter, {}, context),
+      signature.offset, signature.limit);
 }
 
 /// Runs `read` as one statement if the table exists, and records the stage if it answers.
@@ -109,9 +124,9 @@ RowIds ids_of(std::span<const Selection> selections) {
 /// Thrown by the plan of a write, which only sees the schema once it holds the table's lock.
 struct Declined {};
 
-PlannedChange plan_write(const QuerySignature& signature, const Snapshot& table, CallContext& context) {
+PlannedChange plan_write(const QuerySignature& signature, const SnapshotPtr& table, ExecutorContext& context) {
   const auto& assignment = signature.write->assignment;
-  const std::optional<int> column = assignment ? table.schema->column_index_by_name(assignment->first) : std::nullopt;
+  const std::optional<int> column = assignment ? table->schema->column_index_by_name(assignment->first) : std::nullopt;
   const auto rows = assignment && !column ? std::nullopt : rows_of(signature, table, context);
   if (!rows) throw Declined{};
 
@@ -121,13 +136,13 @@ PlannedChange plan_write(const QuerySignature& signature, const Snapshot& table,
     planned.change.deletes = std::move(ids);
     return planned;
   }
-  Value value = coerce(assignment->second, table.schema->columns[*column]);
+  Value value = coerce(assignment->second, table->schema->columns[*column]);
   if (!ids.empty()) planned.change.updates.push_back({std::move(ids), *column, std::move(value)});
   return planned;
 }
 
 std::optional<ExecutionResult> write_early(const QuerySignature& signature, ExecutorContext& context) try {
-  auto plan = [&](const SnapshotPtr& now) { return plan_write(signature, *now, context); };
+  auto plan = [&](const SnapshotPtr& now) { return plan_write(signature, now, context); };
   return execute_as_statement([&] { return change_rows(context.session.resolve(signature.table), plan, context); },
                               context);
 } catch (const Declined&) {
@@ -147,7 +162,7 @@ bool try_preparse_read(const QuerySignature& signature, FunctionRef<void(const F
   if (!signature.is_plain_read() || signature.kind == SignatureKind::CountStar) return false;
   auto read = [&](SnapshotPtr table) {
     auto columns = find_columns(*table->schema, signature.column_names());
-    auto rows = columns ? rows_of(signature, *table, context) : std::nullopt;
+    auto rows = columns ? rows_of(signature, table, context) : std::nullopt;
     if (rows) use({std::move(table), *std::move(columns), *std::move(rows)});
     return rows.has_value();
   };

@@ -195,6 +195,13 @@ def test_lanes(ten_groups, monkeypatch, variables, where, stage):
     assert ten_groups.stage(BATCHED(where)) == stage
 
 
+def test_a_measured_run_decides_on_the_lanes(ten_groups):
+    slow = "SELECT i, k, COUNT(*) FROM t WHERE i < 400000 GROUP BY i, k"
+    assert ten_groups.stage(slow) == batched_stage(7, 1)
+    ten_groups.sql(f"EXPLAIN ANALYZE {slow}")
+    assert ten_groups.stage(slow) == batched_stage(7, 7)
+
+
 def test_the_batched_scan_can_be_switched_off(ten_groups, monkeypatch):
     monkeypatch.setenv("VREL_BATCH_SCAN", "0")
     assert run(ten_groups, BATCHED("i > 5")) == ("scan_group_pipeline", "")

@@ -3,11 +3,10 @@
 
 #include <algorithm>
 
+#include "query/executor/index_use.h"
 #include "query/executor/select/execution.h"
 #include "query/executor/select/join_pipeline.h"
 #include "query/operators/explode.h"
-#include "query/operators/work_sizes.h"
-#include "storage/index/index_manager.h"
 
 namespace quorvane {
 namespace {
@@ -21,11 +20,8 @@ bool ends_with_windows(const BoundSelect& select, const SlotTable& slots) {
 
 /// Lets the scan of a large table start from its indexes wherever they leave few rows.
 void try_indexes(TableScan& scan, const TableRef& name, CallContext& context) {
-  if (scan.filter.passes_every_row() || scan.snapshot->live_rows <= 16 * work_sizes().unplanned_rows) return;
-  const TablePtr table = name.table();
-  IndexDefinitions indexes = IndexManager(*table).readable_definitions(*scan.snapshot->schema);
-  std::erase_if(indexes, [](const IndexDefinition& index) { return index.has_legacy_keys; });
-  if (!indexes.empty()) scan.start_from_indexes(*table, indexes, context);
+  const IndexDefinitions indexes = indexes_worth_asking(name, *scan.snapshot, scan.filter);
+  if (!indexes.empty()) scan.start_from_indexes(*name.table(), indexes, context);
 }
 
 }  // namespace

@@ -17,6 +17,7 @@
 #include "query/operators/aggregate/grouping.h"
 #include "query/operators/collect.h"
 #include "query/planner/decorrelation.h"
+#include "query/planner/plan_feedback.h"
 #include "storage/aggregate/key_coder.h"
 #include "storage/aggregate/scan_lanes.h"
 #include "storage/aggregate/value_numbering.h"
@@ -24,7 +25,8 @@
 namespace quorvane {
 namespace {
 
-/// One thread scans about so many rows in the time from which more lanes pay.
+/// More lanes pay for a scan that takes this long on one thread, which is about what so many rows take.
+constexpr double kMicrosecondsWorthLanes = 2000;
 constexpr uint64_t kRowsWorthLanes = 500'000;
 constexpr size_t kMostLanes = 8;
 
@@ -74,9 +76,17 @@ bool is_batch_scan_on() {
   return !setting || std::string_view(setting) != "0";
 }
 
-size_t choose_scan_lanes(uint64_t rows_to_scan) {
+bool are_lanes_worthwhile(const BoundSelect& query, uint64_t rows_to_scan) {
+  const TablePtr table = std::get<StoredTable>(query.sources.front().rows).table.table();
+  const std::optional<PlanFeedback> measured = load_plan_feedback(*table, *query.statement);
+  if (!measured || measured->scan.samples == 0) return rows_to_scan > kRowsWorthLanes;
+  return measured->scan.actual >= kMicrosecondsWorthLanes &&
+         (measured->parallel.samples == 0 || measured->parallel.actual < measured->scan.actual);
+}
+
+size_t choose_scan_lanes(const BoundSelect& query, uint64_t rows_to_scan) {
   if (const char* setting = std::getenv("VREL_PARALLEL_SCAN")) return parse_number<uint64_t>(setting).value_or(1);
-  return rows_to_scan > kRowsWorthLanes ? std::min(worker_count(), kMostLanes) : 1;
+  return are_lanes_worthwhile(query, rows_to_scan) ? std::min(worker_count(), kMostLanes) : 1;
 }
 
 std::string batched_scan_detail(size_t batches, size_t lanes) {
@@ -183,7 +193,7 @@ std::optional<Relation> try_batched_group_by(const SelectCall& call) {
   if (!rows.table_scan()) return std::nullopt;
   auto group_in_lanes = [&] {
     const Scan scan = rows.table_scan()->start(call.execution.context());
-    const ScanLanes lanes = acquire_scan_lanes(choose_scan_lanes(count_rows(scan.morsels())));
+    const ScanLanes lanes = acquire_scan_lanes(choose_scan_lanes(call.query, count_rows(scan.morsels())));
     WorkerLimit limit(lanes.workers());
     Relation groups = group_either_way(call, std::move(rows));
     call.stage += batched_scan_detail(scan.morsels().size(), limit.most_granted());

@@ -32,7 +32,8 @@ std::optional<SetScanShape> set_scan_shape(const BoundSelect& branch, bool allow
   const auto column = item ? table_column(item->name, *table->schema) : std::nullopt;
   const sql::SqlExpr& where = *branch.statement->where_clause;
   const auto filtered = (allows_equality ? simple_column_predicate : between_range_predicate)(where, *table->schema);
-  if (!column || !filtered || *column == kIdColumn || !is_text(table->schema->columns[*column].type)) return std::nullopt;
+  if (!column || !filtered || *column == kIdColumn || !is_text(table->schema->columns[*column].type))
+    return std::nullopt;
   return SetScanShape{table, *column, *filtered};
 }
 
@@ -74,8 +75,8 @@ std::optional<Relation> set_operation_from_counts(const SelectCall& call) {
   const std::vector<SetBranch>& branches = std::get<SetOperations>(query.sources.front().rows).branches;
   const SetScanShape shape = *set_scan_shape(*branches[0].select, true);
   const auto first = filter_of(*branches[0].select, run), second = filter_of(*branches[1].select, run);
-  auto counts = first && second ? mmap_dict_count_scan(*shape.table, shape.column, *first, *second, run.context)
-                                : std::nullopt;
+  auto counts =
+      first && second ? mmap_dict_count_scan(*shape.table, shape.column, *first, *second, run.context) : std::nullopt;
   if (!counts) return std::nullopt;
 
   // Of a UNION ALL only the texts that the limit reaches are written. NULL may be sorted to either end.
