@@ -69,7 +69,7 @@ void collect_range_conditions(const sql::SqlExpr& expr, IndexPredicates& found) 
     for (const sql::Operation& next : chain->rest) collect_range_conditions(*next.operand, found);
     return;
   }
-  if (const auto test = as_column_comparison(expr); test && test->op != NotEq)
+  if (const auto test = as_literal_comparison(expr); test && test->op != NotEq)
     return found.add(
         {test->column, concat(kComparisonNames[size_t(test->op)], '(', text_of(test->literal), ')'), test->op == Eq});
   if (auto* in = expr.as<sql::In>(); in && !in->negated) {

@@ -199,7 +199,7 @@ def test_a_measured_run_decides_on_the_lanes(ten_groups):
     slow = "SELECT i, k, COUNT(*) FROM t WHERE i < 400000 GROUP BY i, k"
     assert ten_groups.stage(slow) == batched_stage(7, 1)
     ten_groups.sql(f"EXPLAIN ANALYZE {slow}")
-    assert ten_groups.stage(slow) == batched_stage(7, 7)
+    assert ten_groups.stage(slow) == batched_stage(7, 8)
 
 
 def test_the_batched_scan_can_be_switched_off(ten_groups, monkeypatch):

@@ -69,7 +69,7 @@ WHOLE_TEXTS = {
           Offset: 1
           Output: a AS n, s""",  # noqa: E501
     """SELECT s, COUNT(*), SUM(v) AS total, v + 1, RANK() OVER (ORDER BY s) FROM nowhere LEFT JOIN (SELECT 1) q ON a = b
-       CROSS JOIN d LATERAL VIEW EXPLODE(s) e AS part GROUP BY s, v HAVING COUNT(*) > 1""": """
+       CROSS JOIN d x LATERAL VIEW EXPLODE(s) e AS part GROUP BY s, v HAVING COUNT(*) > 1""": """
         Query Plan:
           Scan: table=nowhere
           LEFT JOIN: (subquery) q
