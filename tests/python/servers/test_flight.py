@@ -34,7 +34,14 @@ def test_a_result_without_rows_has_its_schema(flight_client, text):
 
 @pytest.mark.parametrize(
     "text",
-    [b"DELETE FROM t", b"ANALYZE t", b"DESCRIBE t", b"PRAGMA version", b"DELETE FROM t; SELECT n FROM t"],
+    [
+        b"DELETE FROM t",
+        b"DELETE FROM t; SELECT n FROM t",
+        b"EXPLAIN ANALYZE DELETE FROM t",
+        b"ANALYZE t",
+        b"DESCRIBE t",
+        b"PRAGMA version",
+    ],
 )
 def test_a_schema_is_that_of_the_result_but_asking_for_it_changes_nothing(flight_client, shop, text):
     schema = flight_client.get_flight_info(command(text)).schema
