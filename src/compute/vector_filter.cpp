@@ -78,7 +78,7 @@ VectorFilter::VectorFilter(const VectorBlock& block, std::span<const PreparedQue
     : block_(block),
       metric_(queries.front().metric),
       codes_(codes_of(block)),
-      registers_(divide_up(codes_.count, Register::kLanes)) {
+      registers_(divide_up(codes_.count, CodeRegister::kLanes)) {
   QV_ASSERT(supports(metric_) && block.sketch->dimension == block.dimension);
   query_codes_.reserve(queries.size() * registers_);
   for (size_t i = 0; i < queries.size(); ++i)
@@ -107,10 +107,11 @@ float VectorFilter::add_query_codes(std::span<const float> values) {
   // Rounding at most doubles a magnitude.
   const float unit = std::max({largest / 32'000, sum * kLargestCode / 1e9f, 0x1p-60f});
   query_codes_.resize(query_codes_.size() + registers_);
-  Register* codes = &query_codes_[query_codes_.size() - registers_];
+  CodeRegister* codes = &query_codes_[query_codes_.size() - registers_];
   for (size_t i = 0; i < values.size(); ++i) {
     const float exact = values[i] / unit;
-    codes[i / Register::kLanes].lanes[i % Register::kLanes] = static_cast<int16_t>(exact + std::copysign(0.5f, exact));
+    codes[i / CodeRegister::kLanes].lanes[i % CodeRegister::kLanes] =
+        static_cast<int16_t>(exact + std::copysign(0.5f, exact));
   }
   return unit;
 }

@@ -19,6 +19,7 @@
 #include <vector>
 
 #include "base/function_ref.h"
+#include "compute/code_products.h"
 #include "compute/quantized_query.h"
 #include "compute/vector_block.h"
 #include "compute/vector_metric.h"
@@ -66,12 +67,6 @@ class VectorFilter {
     float per_scale;
   };
 
-  /// The integers of one SIMD register.
-  struct alignas(32) Register {
-    static constexpr size_t kLanes = 16;
-    int16_t lanes[kLanes];
-  };
-
   template <int kBits>
   class Tile;
 
@@ -83,8 +78,8 @@ class VectorFilter {
   const VectorBlock& block_;
   VectorMetric metric_;
   Codes codes_;
-  size_t registers_;                   // How many the codes of one row fill.
-  std::vector<Register> query_codes_;  // As many for each query, padded with zeros.
+  size_t registers_;                       // How many the codes of one row fill.
+  std::vector<CodeRegister> query_codes_;  // As many for each query, padded with zeros.
   std::vector<QueryTerms> query_terms_;
 };
 

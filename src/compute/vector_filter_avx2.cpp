@@ -1,5 +1,5 @@
 // Evaluates the filter's lower bound for eight rows at a time. Compilers find neither the multiply-add of integer pairs
-// across rows nor the table lookup by byte shuffle, so this is written for AVX2. Other processors score every row.
+// nor the table lookup by byte shuffle, so this is written for AVX2. Other processors score every row.
 
 #include "base/assert.h"
 #include "compute/vector_filter.h"
@@ -15,12 +15,8 @@
 #include "base/prefetch.h"
 #include "compute/vector_sketch.h"
 
-#define QUORVANE_AVX2 __attribute__((target("avx2,fma")))
-
 namespace quorvane {
 namespace {
-
-constexpr size_t kTileRows = 8;
 
 /// How many rows ahead the codes are prefetched. Queries wait for memory, and a tile's arithmetic would leave it idle.
 constexpr size_t kPrefetchedRows = 24;
@@ -44,35 +40,22 @@ QUORVANE_AVX2 inline __m256i load_register(const void* aligned) {
   return _mm256_load_si256(static_cast<const __m256i*>(aligned));
 }
 
-QUORVANE_AVX2 inline __m256i add_pairs(__m256i a, __m256i b) {
-  return _mm256_add_epi32(_mm256_unpacklo_epi32(a, b), _mm256_unpackhi_epi32(a, b));
-}
-
-QUORVANE_AVX2 inline __m256i add_fours(__m256i a, __m256i b) {
-  return _mm256_add_epi32(_mm256_unpacklo_epi64(a, b), _mm256_unpackhi_epi64(a, b));
-}
-
-/// Returns the total of each register's lanes, in the lane of that number.
-QUORVANE_AVX2 inline __m256i add_across_lanes(const __m256i (&sums)[kTileRows]) {
-  const __m256i low = add_fours(add_pairs(sums[0], sums[1]), add_pairs(sums[2], sums[3]));
-  const __m256i high = add_fours(add_pairs(sums[4], sums[5]), add_pairs(sums[6], sums[7]));
-  return _mm256_add_epi32(_mm256_blend_epi32(low, high, 0xF0), _mm256_permute2x128_si256(low, high, 0x21));
-}
-
 }  // namespace
 
 /// Eight rows with their codes widened to 16 bits. They stay in the first-level cache while all queries pass by.
 template <int kBits>
 class VectorFilter::Tile {
  public:
-  explicit Tile(const VectorFilter& filter) : filter_(filter), codes_(filter.registers_ * kTileRows) {}
+  explicit Tile(const VectorFilter& filter)
+      : filter_(filter), codes_(filter.registers_), products_(filter.query_terms_.size()) {}
 
   QUORVANE_AVX2 void for_each_survivor(std::span<const uint32_t> rows, const float* thresholds, Survivor visit) {
     for (size_t first = 0; first < rows.size(); first += kTileRows) {
       const size_t count = std::min(kTileRows, rows.size() - first);
       load_rows(rows.subspan(first), count);
+      multi_query_scores(codes_, filter_.query_codes_.data(), products_);
       const RowTerms terms = row_terms();
-      for (size_t query = 0; query < filter_.query_terms_.size(); ++query) {
+      for (size_t query = 0; query < products_.size(); ++query) {
         const __m256 may_pass =
             _mm256_cmp_ps(lower_bounds(terms, query), _mm256_set1_ps(thresholds[query]), _CMP_NGT_UQ);
         for (unsigned bits = _mm256_movemask_ps(may_pass) & ((1 << count) - 1); bits; bits &= bits - 1)
@@ -112,15 +95,15 @@ class VectorFilter::Tile {
       const float scale = load<float>(row + codes.head - sizeof(float));
       scales_[i] = scale;
       offsets_[i] = is_unsigned ? load<float>(row) + 128 * scale : 1;
-      widen(row + codes.head, is_unsigned, &codes_[i]);
+      widen(row + codes.head, is_unsigned, i);
     }
   }
 
-  QUORVANE_AVX2 void widen(const char* packed, bool is_unsigned, Register* out) const {
+  QUORVANE_AVX2 void widen(const char* packed, bool is_unsigned, size_t row) {
     const __m256i levels =
         _mm256_broadcastsi128_si256(_mm_loadu_si128(reinterpret_cast<const __m128i*>(&filter_.codes_.levels)));
     const __m128i flip = _mm_set1_epi8(is_unsigned ? -128 : 0);
-    for (const char* end = packed + filter_.registers_ * kStride; packed != end; packed += kStride, out += kTileRows) {
+    for (TileSlice& slice : codes_) {
       __m256i wide;
       if constexpr (kBits == 8) {
         wide = _mm256_cvtepi8_epi16(_mm_xor_si128(_mm_loadu_si128(reinterpret_cast<const __m128i*>(packed)), flip));
@@ -132,7 +115,8 @@ class VectorFilter::Tile {
             _mm256_srli_epi16(_mm256_mullo_epi16(spread, load_register(kSpread.raise)), 8 - kBits);
         wide = _mm256_srai_epi16(_mm256_shuffle_epi8(levels, in_high_byte), 8);
       }
-      _mm256_store_si256(reinterpret_cast<__m256i*>(out), wide);
+      _mm256_store_si256(reinterpret_cast<__m256i*>(&slice.rows[row]), wide);
+      packed += kStride;
     }
   }
 
@@ -147,16 +131,7 @@ class VectorFilter::Tile {
   }
 
   QUORVANE_AVX2 __m256 lower_bounds(const RowTerms& rows, size_t query) const {
-    const Register* query_codes = &filter_.query_codes_[query * filter_.registers_];
-    __m256i sums[kTileRows] = {};
-    for (size_t i = 0; i < filter_.registers_; ++i) {
-      const __m256i factors = load_register(&query_codes[i]);
-#pragma GCC unroll 8
-      for (size_t row = 0; row < kTileRows; ++row)
-        sums[row] =
-            _mm256_add_epi32(sums[row], _mm256_madd_epi16(factors, load_register(&codes_[i * kTileRows + row])));
-    }
-    const __m256 products = _mm256_cvtepi32_ps(add_across_lanes(sums));
+    const __m256 products = _mm256_cvtepi32_ps(load_register(&products_[query]));
     const __m256 magnitude = _mm256_andnot_ps(_mm256_set1_ps(-0.0f), rows.scale);
     const QueryTerms& terms = filter_.query_terms_[query];
     __m256 bound = _mm256_fmadd_ps(rows.length, _mm256_set1_ps(terms.per_length), _mm256_set1_ps(terms.constant));
@@ -166,7 +141,8 @@ class VectorFilter::Tile {
   }
 
   const VectorFilter& filter_;
-  std::vector<Register> codes_;  // The first register of each row, then the second of each, and so on.
+  std::vector<TileSlice> codes_;
+  std::vector<TileProducts> products_;  // One for each query.
   float squared_lengths_[kTileRows] = {};
   float scales_[kTileRows] = {};
   float offsets_[kTileRows] = {};
