@@ -51,8 +51,8 @@ QUORVANE_ALWAYS_INLINE uint32_t bit1_hamming_distance(std::span<const uint8_t> s
   return distance;
 }
 
-/// Clamps an estimate that rounding has made negative. NaN becomes 0 too.
-float at_least_zero(float estimate) { return estimate > 0 ? estimate : 0; }
+/// Clamps an estimate that rounding has made negative. The NaN of an overflow stays, so that its row ranks last.
+float at_least_zero(float estimate) { return estimate < 0 ? 0 : estimate; }
 
 }  // namespace
 
@@ -72,10 +72,9 @@ QuantizedQuery::QuantizedQuery(VectorCodec codec, const PreparedQuery& query)
 }
 
 void QuantizedQuery::round_to_bytes(std::span<const float> values) {
-  std::string row(vector_row_byte_width(VectorCodec::int8, dimension_), 0);
-  encode_vector(VectorCodec::int8, values, row.data());
-  q8_scale_ = load<float>(row.data());
-  q8_.assign(row.begin() + sizeof(float), row.end());
+  for (float value : values) q8_scale_ = std::max(q8_scale_, std::abs(value) / 127);
+  for (float value : values)
+    q8_.push_back(q8_scale_ == 0 ? 0 : static_cast<int8_t>(std::clamp(std::round(value / q8_scale_), -127.0f, 127.0f)));
   sum_ = static_cast<float>(std::accumulate(values.begin(), values.end(), 0.0));
 }
 

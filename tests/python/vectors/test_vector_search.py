@@ -167,6 +167,15 @@ def test_estimates_from_bytes_are_close_to_the_true_distances(tmp_path, codec):
         assert float.fromhex(distance) == pytest.approx(np.linalg.norm(matrix[id - 1] - queries[0]), rel=0.02)
 
 
+@pytest.mark.sanitize
+@pytest.mark.parametrize("codec", ["int8", "uint8", "1bit"])
+def test_an_estimate_that_overflows_is_not_the_nearest(tmp_path, codec):
+    db, matrix, _ = embeddings(tmp_path, 300, 64, codec)
+    huge = db.store({"v": matrix[0] * float32(1e30)})
+    assert search(db, "small", matrix[0] * float32(1e10), 1)[0][0] != huge
+    assert len(search(db, "small", np.full(64, np.finfo(float32).max), 3)) == 3
+
+
 @pytest.mark.parametrize("metric", ["l2", "cosine", "dot"])
 def test_rescoring_100_candidates_of_4_bits_finds_the_true_10(tmp_path, metric):
     db, matrix, queries = embeddings(tmp_path, 5000, 96, "tq4")

@@ -67,11 +67,11 @@ def estimates_from_bytes(stored, query):
     codes = np.int64(codes.view(np.int8)) if is_signed else np.int64(codes) - 128
     squares, products = scale * scale * float32((codes * codes).sum(1)), float32(codes @ q8)
     if is_signed:
-        return np.fmax(norm_sq(query) + squares - unit * (scale + scale) * products, 0)
+        return np.maximum(norm_sq(query) + squares - unit * (scale + scale) * products, 0)
     middle = head[0] + 128 * scale
     squares += middle * (middle * dimension) + scale * (middle + middle) * float32(codes.sum(1))
     product = float32(np.float64(query).cumsum()[-1]) * middle + unit * scale * products
-    return np.fmax((norm_sq(query) + squares) - (product + product), 0)
+    return np.maximum((norm_sq(query) + squares) - (product + product), 0)
 
 
 def nearest(ids, row_scores, k, metric):
