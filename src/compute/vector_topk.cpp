@@ -89,7 +89,8 @@ class VectorTopk::Pass {
   }
 
   void run(CallContext& context) {
-    parallel_for(context, uses_sketches_ ? blocks_.size() : 0, [&](size_t i) {
+    const uint64_t query_numbers = blocks_.size() * queries_.size() * blocks_[0].dimension;
+    parallel_for_rows(context, query_numbers, uses_sketches_ ? blocks_.size() : 0, [&](size_t i) {
       if (blocks_[i].sketch) filters_[i].emplace(blocks_[i], queries_, quantized_);
     });
     const uint32_t rows_per_task =

@@ -17,6 +17,7 @@ namespace {
 constexpr size_t kFewestSketchedRows = 256;
 
 /// Segments are opened in rounds of about this many bytes of vectors, since compressed ones take that much memory.
+/// Those in the sketch cache take none, and do not count.
 constexpr uint64_t kBytesPerRound = uint64_t{256} << 20;
 
 /// A block together with the memory that it borrows.
@@ -144,8 +145,10 @@ class SnapshotSearch {
     const uint64_t width = vector_row_byte_width(traits(column_.type).codec, dimension_);
     while (!segments.empty()) {
       size_t count = 0;
-      for (uint64_t bytes = 0; count < segments.size() && bytes < kBytesPerRound; ++count)
-        bytes += segments[count].view->segment->rows() * width;
+      for (uint64_t bytes = 0; count < segments.size() && bytes < kBytesPerRound; ++count) {
+        const Segment& segment = *segments[count].view->segment;
+        if (!SketchCache::of(segment, number_).find()) bytes += segment.rows() * width;
+      }
       scan(segments.first(count));
       segments = segments.subspan(count);
     }
