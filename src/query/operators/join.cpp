@@ -83,6 +83,16 @@ BatchPtr with_dictionaries(const BatchPtr& rows, std::span<const int> output, Ca
   return make_batch(rows->schema(), rows->num_rows(), std::move(columns));
 }
 
+/// Reorders the columns that are still to be read. The others stay as they are.
+BatchPtr with_rows_in_order(const arrow::RecordBatch& rows, const JoinColumns& read, std::span<const uint32_t> order,
+                            CallContext& context) {
+  std::vector<ArrayPtr> columns = rows.columns();
+  for (int column = 0; column < rows.num_columns(); ++column)
+    if (std::ranges::count(read.tested, column) > 0 || std::ranges::count(read.output, column) > 0)
+      columns[column] = take_rows(*columns[column], order, context);
+  return make_batch(rows.schema(), rows.num_rows(), std::move(columns));
+}
+
 /// Holds the build side and its index. Any number of workers may probe at once.
 class HashJoin {
  public:
@@ -97,7 +107,7 @@ class HashJoin {
     if (join_.expected_probe_rows > kProbesPerPreparedRow * rows->num_rows() + kMorselRows / 8) {
       rows = with_dictionaries(rows, join_.build.output, context);
       if (const auto order = join_.kind == JoinKind::full ? std::nullopt : index_.take_order_of_keys())
-        rows = take_rows(*rows, *order, context);
+        rows = with_rows_in_order(*rows, join_.build, *order, context);
     }
     build_row_bytes_ = widest_row(*rows, join_.build);
   }

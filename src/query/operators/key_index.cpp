@@ -4,10 +4,13 @@
 #include <arrow/record_batch.h>
 
 #include <algorithm>
+#include <array>
+#include <mutex>
 #include <optional>
 
 #include "base/error.h"
 #include "base/numbers.h"
+#include "base/parallel.h"
 #include "data/array_writer.h"
 #include "data/row_selection.h"
 #include "data/text_column.h"
@@ -23,6 +26,10 @@ constexpr uint64_t kAddressesPerRow = 4;
 /// Up to this span for each row, or a bitmap that fits the L2 cache, integer keys are ranked instead of hashed.
 constexpr uint64_t kRankedValuesPerRow = 256;
 constexpr uint64_t kCachedRankedValues = 1 << 20;
+
+/// So many buckets fit the L2 cache. More are linked in slices, side by side, though each slice reads all rows.
+constexpr size_t kCachedBuckets = 1 << 17;
+constexpr size_t kMostSlices = 8;
 
 /// 32 consecutive values of a rank bitmap. The rank of a value, the number of keys below it, is its bucket.
 struct RankWord {
@@ -88,6 +95,21 @@ void clear_null_keys(std::span<const ArrayPtr> columns, std::span<uint32_t> rows
   for (const ArrayPtr& column : columns)
     for (size_t row = 0; column->null_count() > 0 && row < rows.size(); ++row)
       if (column->IsNull(row)) rows[row] = kNoRow;
+}
+
+/// Calls visit(row) for the rows whose bucket is one of `count` from `lowest` on, the last row first.
+void for_each_row_in_slice(std::span<const uint32_t> buckets, uint32_t lowest, uint32_t count, CallContext& context,
+                           auto visit) {
+  std::array<uint32_t, 1024> rows;
+  for (size_t end = buckets.size(); end > 0;) {
+    context.check_cancelled();
+    size_t found = 0;
+    for (const size_t first = end - std::min(end, rows.size()); end > first;) {
+      rows[found] = --end;
+      found += buckets[end] - lowest < count;
+    }
+    for (uint32_t row : std::span(rows).first(found)) visit(row);
+  }
 }
 
 }  // namespace
@@ -195,17 +217,24 @@ KeyIndex::KeyIndex(const BatchPtr& batch, std::span<const int> keys, CallContext
   if (batch->num_rows() >= kNoRow)
     throw Error{ErrorKind::unsupported, "Too many rows: one side of a join must have fewer than about 4 billion"};
   PoolVector<uint32_t> buckets(batch->num_rows());
-  first_.assign(lookup_->build(*batch, keys, buckets, context), kNoRow);
+  first_.resize(lookup_->build(*batch, keys, buckets, context));
 
-  // Going backwards leaves the rows of a key in ascending order.
-  for (size_t row = buckets.size(); row-- > 0;) {
-    if (row % kMorselRows == 0) context.check_cancelled();
-    if (buckets[row] == kNoRow) continue;
-    const uint32_t next = std::exchange(first_[buckets[row]], row);
-    if (next == kNoRow) continue;
-    if (next_.empty()) next_.assign(buckets.size(), kNoRow);
-    next_[row] = next;
-  }
+  const size_t slices = std::min<size_t>(divide_up(first_.size(), kCachedBuckets), kMostSlices);
+  std::once_flag first_repeat;
+  parallel_for_rows(context, rows_, slices, [&](size_t slice) {
+    const uint32_t lowest = first_.size() * slice / slices, count = first_.size() * (slice + 1) / slices - lowest;
+    uint32_t *first = first_.data(), *next = nullptr;
+    std::fill_n(first + lowest, count, kNoRow);
+    // Going backwards leaves the rows of a key in ascending order.
+    for_each_row_in_slice(buckets, lowest, count, context, [&](uint32_t row) {
+      const uint32_t later = std::exchange(first[buckets[row]], row);
+      if (!next && later != kNoRow) {
+        std::call_once(first_repeat, [&] { next_.assign(rows_, kNoRow); });
+        next = next_.data();
+      }
+      if (next) next[row] = later;
+    });
+  });
 }
 
 KeyIndex::~KeyIndex() = default;

@@ -94,22 +94,30 @@ Slots JoinPipeline::read_by_groups(size_t first) const {
   return slot_union(std::move(slots), slots_read(conditions));
 }
 
-void JoinPipeline::open_inputs() {
+std::vector<Slots> JoinPipeline::columns_read_of_sources() const {
   std::vector<Slots> columns(select_.sources.size());
   Slots read = slot_union(read_by_result(), read_by_groups(0));
   for (const PlannedSource& source : plan_.sources)
     std::ranges::copy(slots_read(source.subquery_filters), std::back_inserter(read));
   for (Slot slot : map_.reach(std::move(read)))
     if (const auto source = map_.source_of(slot)) columns[*source].push_back(slot);
+  return columns;
+}
 
+void JoinPipeline::add_input(Relation&& rows, Slots columns, bool is_lateral) {
+  // Computing a column would end a scan, and with it the chance of key filters.
+  execution_.compute_slots(rows, rows.table_scan() || is_lateral ? Slots{} : columns, columns);
+  const double size = rows.estimate_rows();
+  inputs_.push_back({std::move(rows), std::move(columns), size});
+}
+
+void JoinPipeline::open_inputs() {
+  std::vector<Slots> columns = columns_read_of_sources();
   for (size_t i = 0; i < select_.sources.size(); ++i) {
     const BoundSource& source = select_.sources[i];
     Relation rows = source.is_lateral() ? Relation(run_, {}, {}, 0)
                                         : execution_.open_source(source, plan_.sources[i].filters, columns[i], true);
-    // Computing a column would end a scan, and with it the chance of key filters.
-    execution_.compute_slots(rows, rows.table_scan() || source.is_lateral() ? Slots{} : columns[i], columns[i]);
-    const double size = rows.estimate_rows();
-    inputs_.push_back({std::move(rows), std::move(columns[i]), size});
+    add_input(std::move(rows), std::move(columns[i]), source.is_lateral());
   }
 }
 

@@ -46,7 +46,10 @@ class JoinPipeline {
   Slots read_by_result() const { return grouping_ ? grouping_->slots_read() : later_; }
   Slots read_by_groups(size_t first) const;
 
+  // Nested queries recurse through `open_inputs`. What it doesn't need meanwhile is not inlined, to save stack.
   void open_inputs();
+  [[gnu::noinline]] std::vector<Slots> columns_read_of_sources() const;
+  [[gnu::noinline]] void add_input(Relation&&, Slots columns, bool is_lateral);
   [[gnu::noinline]] void apply_subquery_filters();
   void apply_limit();
   [[gnu::noinline]] Relation join_inputs();

@@ -109,6 +109,7 @@ QUORVANE_HOT_LOOP void Chunk::read(RowSelection rows, int64_t* out) const {
 }
 
 QUORVANE_HOT_LOOP void Chunk::read_runs(RowSelection rows, int64_t* out) const {
+  constexpr int64_t kShortRun = 8;
   if (rows.count == 0) return;
   size_t run = std::ranges::upper_bound(run_ends_, rows[0]) - run_ends_.begin();
   for (int64_t done = 0; done < rows.count; ++run) {
@@ -116,7 +117,12 @@ QUORVANE_HOT_LOOP void Chunk::read_runs(RowSelection rows, int64_t* out) const {
     if (rows.selected) {
       for (end = done; end < rows.count && rows[end] < run_ends_[run];) ++end;
     }
-    std::fill(out + done, out + end, load<int64_t>(layout_.values.data() + run * kIntegerRunSize));
+    const auto value = load<int64_t>(layout_.values.data() + run * kIntegerRunSize);
+    // A fixed count has no branch to mispredict, and the next run overwrites what is too much.
+    if (end - done <= kShortRun && done + kShortRun <= rows.count)
+      std::fill_n(out + done, kShortRun, value);
+    else
+      std::fill(out + done, out + end, value);
     done = end;
   }
 }

@@ -88,17 +88,20 @@ Relation run_aggregating_early(const SelectCall& call, int64_t fewest, int64_t m
   return execution.finish_groups(call.query, std::move(groups), call.wanted);
 }
 
+[[gnu::noinline]] Relation run_grouped_join(const SelectCall& call) {
+  Execution& execution = call.execution;
+  execution.begin(call.query);
+  const Slots later = SlotsRead(call.query, call.wanted).after_grouping;
+  Relation groups = std::make_unique<JoinPipeline>(execution, call.query)->join_and_group(later, false);
+  return execution.finish_groups(call.query, std::move(groups), call.wanted);
+}
+
 }  // namespace
 
 bool joins(const SelectCall& call) { return call.query.sources.size() > 1; }
 
 std::optional<Relation> run_hash_join(const SelectCall& call) {
-  Execution& execution = call.execution;
-  if (!call.query.grouping) return execution.generic_pipeline(call.query, call.wanted);
-  execution.begin(call.query);
-  const Slots later = SlotsRead(call.query, call.wanted).after_grouping;
-  Relation groups = std::make_unique<JoinPipeline>(execution, call.query)->join_and_group(later, false);
-  return execution.finish_groups(call.query, std::move(groups), call.wanted);
+  return call.query.grouping ? run_grouped_join(call) : call.execution.generic_pipeline(call.query, call.wanted);
 }
 
 bool counts_join(const SelectCall& call) {
