@@ -2,6 +2,7 @@
 
 #include "query/executor/statements/copy.h"
 
+#include <arrow/memory_pool.h>
 #include <arrow/record_batch.h>
 
 #include <algorithm>
@@ -67,6 +68,8 @@ class ImportedFile {
     for (size_t first = 0; first < file_->morsels(); first += streams_ ? 1 : kMorselsPerRound) {
       if (streams_) {
         read(first, take);
+        // Workers decode what this thread frees, and the allocator would hoard several times the memory that is in use.
+        arrow::default_memory_pool()->ReleaseUnused();
         continue;
       }
       auto read_whole = [&](size_t i) {
