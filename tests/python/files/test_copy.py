@@ -192,6 +192,15 @@ def test_a_quantized_copy_follows_its_source_instead_of_the_file(connection, ask
     assert ask("SELECT q FROM t") == {"q": [[1, 127], [2, 127]]}
 
 
+def test_indexes_follow_an_import(ask):
+    Path("f.csv").write_text("n,s\n1,red pen\n2,blue ink\n")
+    ask("CREATE TABLE t (n INT, s TEXT); CREATE UNIQUE INDEX by_n ON t (n); CREATE FTS INDEX ON t (s)")
+    ask("COPY t FROM 'f.csv'")
+    assert ask("SELECT n FROM t WHERE MATCH('ink')") == {"n": [2]}
+    with pytest.raises(RuntimeError, match="(?i)unique"):
+        ask("COPY t FROM 'f.csv'")
+
+
 def test_a_refused_row_leaves_nothing_of_an_import(tiny_morsels):
     tiny_morsels.sql("CREATE TABLE t (n INT PRIMARY KEY, s TEXT CHECK (s <> 'no')); INSERT INTO t VALUES (-1, 'old')")
     for last, message in {
