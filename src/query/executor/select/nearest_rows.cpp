@@ -7,6 +7,7 @@
 #include "data/array_writer.h"
 #include "data/take_rows.h"
 #include "query/executor/select/execution.h"
+#include "query/executor/select/text_searches.h"
 #include "storage/scan/read.h"
 #include "storage/scan/vector_search.h"
 
@@ -69,6 +70,7 @@ Relation Execution::open_nearest_rows(const NearestRows& search, Slots wanted) {
 
   std::erase_if(wanted, [&](Slot slot) { return slot == search.distance || slot == search.row_number; });
   const Slots searched = search.vectors ? slot_union(wanted, {*search.vectors}) : wanted;
+  run_text_searches(*search.rows, context_);
   Relation input = generic_pipeline(*search.rows, searched);
   project(input, searched);
   const Found found = find_nearest(search, input, wanted, run_);
