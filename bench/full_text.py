@@ -3,6 +3,7 @@
 import itertools
 import shutil
 import sqlite3
+import timeit
 
 import numpy as np
 import pyarrow as pa
@@ -170,6 +171,15 @@ def writes(bench, directory, texts):
     db.close()
 
 
+def inserts_without_index(bench, directory):
+    """All that an INSERT does for full-text search here is to look for an entry, as `_fts_table_config` does."""
+    if bench.wants(case := "one-row INSERT without an index: looking for one"):
+        db = stored(directory / "plain", ["text"])
+        insert = min(timeit.repeat(lambda: db.execute("INSERT INTO t VALUES ('text')"), number=2000))
+        bench.figure(case, 100 * min(timeit.repeat(db._fts_table_config, number=2000)) / insert, "% of its time", 10)
+        db.close()
+
+
 def million(bench, directory):
     cases = ["open lazily and search", "backfill", "decoded"]
     opening, building, decoded = [f"1 million texts: {case}" for case in cases]
@@ -210,4 +220,5 @@ def run(bench):
     directory, texts = bench.directory, make_texts(TEXTS)
     searches(bench, directory, texts)
     writes(bench, directory, texts)
+    inserts_without_index(bench, directory)
     million(bench, directory)

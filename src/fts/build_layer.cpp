@@ -203,7 +203,7 @@ class LayerBuilder {
 
 MappedSnapshotPtr build_layer(std::vector<DocumentBlock> blocks, CallContext& context) {
   SharedBytes bytes = LayerBuilder(std::move(blocks), context).build();
-  return std::make_shared<const MappedSnapshot>(std::move(bytes));
+  return std::make_shared<const MappedSnapshot>(std::move(bytes), MappedSnapshot::kCacheAll, context);
 }
 
 }  // namespace quorvane::fts

@@ -1,7 +1,7 @@
 #include "fts/mapped_snapshot.h"
 
 #include <algorithm>
-#include <ranges>
+#include <numeric>
 
 #include "base/numbers.h"
 #include "base/parallel.h"
@@ -21,10 +21,15 @@ void for_each_range(CallContext& context, size_t items, size_t step, FunctionRef
 
 }  // namespace
 
-MappedSnapshot::MappedSnapshot(SharedBytes bytes, size_t cached_postings)
+MappedSnapshot::MappedSnapshot(SharedBytes bytes, size_t cached_postings, CallContext& context)
     : bytes_(std::move(bytes)), header_(load<IndexFileHeader>(bytes_.view.data())), posting_cache_(cached_postings) {
   find_token_records();
-  if (std::ranges::adjacent_find(ids_, std::greater_equal{}) != ids_.end()) sort_token_records();
+  read_ids_and_lengths(context);
+  for (uint32_t index = 0; index < term_count(); ++index) has_term_ids_in_order_ &= entry(index).term_id == index + 1;
+  if (std::ranges::adjacent_find(ids_, std::greater_equal{}) == ids_.end()) return;
+  std::ranges::sort(records_, {}, [](const char* record) { return load<DocId>(record); });
+  read_ids_and_lengths(context);
+  if (std::ranges::adjacent_find(ids_) != ids_.end()) throw index_error("a document has two token records");
 }
 
 void MappedSnapshot::find_token_records() {
@@ -37,9 +42,7 @@ void MappedSnapshot::find_token_records() {
   record += sizeof count;
   if (count > left() / kTokenRecordHeaderBytes || count > UINT32_MAX) throw out_of_bounds();
 
-  ids_.resize(count);
   records_.resize(count);
-  lengths_.resize(count);
   for (uint32_t document = 0; document < count; ++document) {
     if (left() < kTokenRecordHeaderBytes) throw out_of_bounds();
     prefetch_ahead(record);
@@ -47,21 +50,23 @@ void MappedSnapshot::find_token_records() {
     const TokenList tokens = fts_document_tokens(document);
     const uint64_t size = kTokenRecordHeaderBytes + uint64_t{tokens.size()} * sizeof(uint32_t);
     if (left() < size) throw out_of_bounds();
-    ids_[document] = load<DocId>(record);
-    token_count_ += lengths_[document] = tokens.size() - tokens.count(kColumnSeparator);
     record += size;
   }
   if (record != end) throw index_error("unexpected bytes after token records");
 }
 
-void MappedSnapshot::sort_token_records() {
-  std::ranges::sort(records_, {}, [](const char* record) { return load<DocId>(record); });
-  for (uint32_t document = 0; document < document_count(); ++document) {
-    const TokenList tokens = fts_document_tokens(document);
-    ids_[document] = load<DocId>(records_[document]);
-    lengths_[document] = tokens.size() - tokens.count(kColumnSeparator);
-  }
-  if (std::ranges::adjacent_find(ids_) != ids_.end()) throw index_error("a document has two token records");
+void MappedSnapshot::read_ids_and_lengths(CallContext& context) {
+  ids_.resize(records_.size());
+  lengths_.resize(records_.size());
+  for_each_range(context, records_.size(), 16'384, [&](size_t first, size_t end) {
+    for (size_t document = first; document < end; ++document) {
+      prefetch_ahead(records_[document]);
+      const TokenList tokens = fts_document_tokens(document);
+      ids_[document] = load<DocId>(records_[document]);
+      lengths_[document] = tokens.size() - tokens.count(kColumnSeparator);
+    }
+  });
+  token_count_ = std::accumulate(lengths_.begin(), lengths_.end(), uint64_t{0});
 }
 
 void MappedSnapshot::check_document_set() const {
@@ -78,9 +83,15 @@ void MappedSnapshot::check_document_set() const {
   if (!expected.empty()) throw index_error("invalid document bitmap: ", unknown_document().what());
 }
 
-void MappedSnapshot::check_contents(CallContext& context) const {
+void MappedSnapshot::load_mapped_terms(CallContext& context) const {
   for_each_range(context, term_count(), 256, [&](size_t first, size_t end) {
-    for (size_t index = first; index < end; ++index) decode_mapped_posting(index);
+    constexpr uint64_t kFrequentPostingBytes = 2048;
+    for (size_t index = first; index < end; ++index) {
+      if (entry(index).posting_len >= kFrequentPostingBytes && !is_ngram(term(index)))
+        impacts(*cached_mapped_posting(index), context);
+      else
+        decode_mapped_posting(index);
+    }
   });
   for_each_range(context, document_count(), 8192, [&](size_t first, size_t end) {
     for (size_t document = first; document < end; ++document) {
@@ -163,9 +174,8 @@ std::span<const Impact> MappedSnapshot::impacts(const PostingList& posting, Call
   });
 }
 
-/// Returns 1 + the index of the term with this id, or the column separator itself.
-uint32_t MappedSnapshot::term_number(uint32_t term_id) const {
-  if (term_id == kColumnSeparator || (term_id <= term_count() && entry(term_id - 1).term_id == term_id)) return term_id;
+uint32_t MappedSnapshot::look_up_term_number(uint32_t term_id) const {
+  if (term_id == kColumnSeparator) return term_id;
   const auto& numbers = term_numbers_.get([&] {
     std::unordered_map<uint32_t, uint32_t> all(term_count());
     for (uint32_t index = 0; index < term_count(); ++index) all.emplace(entry(index).term_id, index + 1);
@@ -204,9 +214,9 @@ MappedSnapshotPtr open_mapped_snapshot(SharedBytes file, const Path& path, std::
                                        CallContext& context) {
   auto layer =
       std::make_shared<const MappedSnapshot>(read_index_file(std::move(file), path, lazy_cache_size.has_value()),
-                                             lazy_cache_size.value_or(MappedSnapshot::kCacheAll));
+                                             lazy_cache_size.value_or(MappedSnapshot::kCacheAll), context);
   layer->check_document_set();
-  if (!lazy_cache_size) layer->check_contents(context);
+  if (!lazy_cache_size) layer->load_mapped_terms(context);
   return layer;
 }
 

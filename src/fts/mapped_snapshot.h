@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "base/bounded_cache.h"
+#include "base/pool_vector.h"
 #include "base/prefetch.h"
 #include "fts/index_file.h"
 #include "fts/posting_list.h"
@@ -40,12 +41,13 @@ class MappedSnapshot {
 
   /// Takes the result of `lay_out_index_file` or `read_index_file`. Throws an index error if its token section is
   /// damaged.
-  explicit MappedSnapshot(SharedBytes, size_t cached_postings = kCacheAll);
+  MappedSnapshot(SharedBytes, size_t cached_postings, CallContext&);
 
   /// Throws an index error unless the set of documents agrees with the token section.
   void check_document_set() const;
-  /// Decodes every posting list and token list, and throws an index error if one is damaged.
-  void check_contents(CallContext&) const;
+  /// Decodes every posting list and token list, and throws an index error if one is damaged. The lists of frequent
+  /// terms, which are the slow ones to decode, stay in the cache.
+  void load_mapped_terms(CallContext&) const;
 
   std::string_view bytes() const { return bytes_.view; }
 
@@ -102,18 +104,23 @@ class MappedSnapshot {
     return load<TermDirectoryEntry>(bytes().data() + sizeof header_ + size_t{index} * sizeof(TermDirectoryEntry));
   }
   void find_token_records();
-  void sort_token_records();
+  void read_ids_and_lengths(CallContext&);
   bool has_consecutive_ids() const { return !ids_.empty() && ids_.back() - ids_.front() == ids_.size() - 1; }
   void append_ordinals(std::span<const DocId>, Ordinals&) const;
-  uint32_t term_number(uint32_t term_id) const;
+  /// Returns 1 + the index of the term with this id, or the column separator itself.
+  uint32_t term_number(uint32_t term_id) const {
+    return has_term_ids_in_order_ && term_id <= term_count() ? term_id : look_up_term_number(term_id);
+  }
+  uint32_t look_up_term_number(uint32_t term_id) const;
 
   const SharedBytes bytes_;
   const IndexFileHeader header_;
   uint64_t token_count_ = 0;
-  DocIds ids_;
-  std::vector<const char*> records_;
-  std::vector<uint32_t> lengths_;
-  /// Maps term ids to index + 1, where another writer has numbered the terms otherwise than in byte order.
+  bool has_term_ids_in_order_ = true;  // The term at index i has the id i + 1, as in all files that we write.
+  PoolVector<DocId> ids_;
+  PoolVector<const char*> records_;
+  PoolVector<uint32_t> lengths_;
+  /// Maps term ids to index + 1, unless they are in order.
   Lazy<std::unordered_map<uint32_t, uint32_t>> term_numbers_;
 
   mutable std::mutex mutex_;  // Guards `posting_cache_`. It is not held while a posting list is decoded.
