@@ -47,6 +47,9 @@ uint64_t FuzzyTerm::Block::positions_of(char32_t character) const {
 
 FuzzyTerm::FuzzyTerm(std::string_view term, uint64_t max_distance) : max_distance_(max_distance) {
   QV_ASSERT(!term.empty());
+  for (size_t byte = 0; byte < is_foreign_.size(); ++byte)
+    is_foreign_[byte] = starts_character(static_cast<char>(byte));
+  for (uint8_t byte : term) is_foreign_[byte] = 0;
   for (; !term.empty(); ++length_) {
     if (length_ % 64 == 0) blocks_.emplace_back();
     Block& block = blocks_.back();
@@ -56,6 +59,10 @@ FuzzyTerm::FuzzyTerm(std::string_view term, uint64_t max_distance) : max_distanc
 }
 
 std::optional<TermSimilarity> FuzzyTerm::fuzzy_term_matches(std::string_view candidate) {
+  // Each character that the term lacks costs an edit, which rules out most candidates.
+  uint64_t foreign = 0;
+  for (uint8_t byte : candidate) foreign += is_foreign_[byte];
+  if (foreign > max_distance_) return std::nullopt;
   const uint64_t length = character_count(candidate), longer = std::max(length, length_);
   if (longer - std::min(length, length_) > max_distance_) return std::nullopt;
 

@@ -38,6 +38,7 @@ class FuzzyTerm {
   };
 
   std::vector<Block> blocks_;
+  std::array<uint8_t, 256> is_foreign_;  // 1 for the bytes that start a character, but none of the term's.
   uint64_t length_ = 0;
   uint64_t max_distance_;
   std::vector<int8_t> carries_;  // For each character of the candidate, the horizontal difference below the last block.

@@ -2,12 +2,17 @@
 
 #include <algorithm>
 
+#include "base/assert.h"
+
 namespace quorvane::fts {
 namespace {
 
 bool contains_phrase(TokenList tokens, std::span<const uint32_t> phrase) {
+  QV_ASSERT(phrase.size() >= 2);
   for (size_t start = 0; start + phrase.size() <= tokens.size(); ++start) {
-    size_t length = 0;
+    // Every candidate holds the first word, so testing that alone would be a mispredicted branch for each.
+    if (((tokens[start] ^ phrase[0]) | (tokens[start + 1] ^ phrase[1])) != 0) continue;
+    size_t length = 2;
     while (length < phrase.size() && tokens[start + length] == phrase[length]) ++length;
     if (length == phrase.size()) return true;
   }
