@@ -116,7 +116,11 @@ RowIds ids_of(std::span<const Selection> selections) {
   ids.reserve(count_rows(selections));
   for (const Selection& selection : selections) {
     const RowSelection rows = selection.rows();
-    for (int64_t i = 0; i < rows.count; ++i) ids.push_back(selection.view->segment->id(rows[i]));
+    const Segment& segment = *selection.view->segment;
+    const bool is_consecutive = segment.has_consecutive_ids();
+    const uint64_t first = number_of(segment.id(0));
+    for (int64_t i = 0; i < rows.count; ++i)
+      ids.push_back(is_consecutive ? RowId{first + rows[i]} : segment.id(rows[i]));
   }
   return ids;
 }

@@ -39,8 +39,10 @@ uint64_t decoded_bytes(const SegmentView& view, const TableSchema& schema) {
 }
 
 /// Plans one batch for each run of neighbouring segments whose ids ascend and whose rows fit into one group.
-void plan_batches(std::span<const SegmentView> views, const TableSchema& schema, std::vector<PlannedBatch>& batches) {
+void plan_batches(std::span<const SegmentView> views, const TableSchema& schema, std::vector<PlannedBatch>& batches,
+                  const TableImage* replaced = nullptr) {
   while (!views.empty()) {
+    if (replaced) evict_pages(*replaced);
     size_t count = 1;
     for (uint64_t rows = views[0].live_rows, bytes = 0; count < views.size(); ++count) {
       rows += views[count].live_rows;
@@ -223,7 +225,7 @@ bool is_mostly_dead(const Snapshot& table, const FileState& files) {
 ImagePtr rewrite(const Snapshot& table, const TableImage* replaced, const SchemaChange& columns, const Path& path,
                  const WriteOptions& options, CallContext& context) {
   std::vector<PlannedBatch> batches;
-  plan_batches(table.segments, *table.schema, batches);
+  plan_batches(table.segments, *table.schema, batches, replaced);
   BlobStore store(path);
   BatchReader reader(batches, columns, {store, options.sync}, context);
   std::deque<BatchPtr> ready;

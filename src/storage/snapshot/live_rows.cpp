@@ -22,7 +22,7 @@ class LiveRows {
  public:
   LiveRows(const SegmentView& view, CallContext& context, const BlobDestination* blobs = nullptr)
       : view_(view), context_(context), blobs_(blobs), ids_(view.segment->chunk(kIdColumn)) {
-    if (!view.deletion_bits && !view.patches) return;
+    if (!view.deletion_bits) return;
     live_.reserve(view.live_rows);
     for (uint32_t row = 0; row < ids_->rows(); ++row)
       if (!view.is_deleted(row)) live_.push_back(row);
@@ -39,12 +39,13 @@ class LiveRows {
     };
 
     TypePtr type = as_codes || (as_descriptors && chunk->blobs()) ? stored_type(column) : column.arrow_type();
-    ArrayPtr stored = chunk->to_arrow(all(), type, form == Form::lossless);
+    auto stored = [&] { return chunk->to_arrow(all(), type, form == Form::lossless); };
     const ColumnPatch* patch = view_.column_patch(position);
-    if (!patch) return described(without_deleted(stored));
+    if (!patch) return described(without_deleted(stored()));
 
     ArrayPtr fresh = as_codes ? patch->codes : chunk->blobs() ? described(patch->values) : patch->values;
-    ArrayPtr both[] = {stored, fresh};
+    if (patch->rows.size() == ids_->rows()) return described(without_deleted(fresh));
+    ArrayPtr both[] = {stored(), fresh};
     return described(take_rows(*concatenate(type, both, context_), sources(patch->rows)));
   }
 
@@ -58,6 +59,7 @@ class LiveRows {
     std::vector<uint32_t> sources(ids_->rows());
     std::iota(sources.begin(), sources.end(), 0);
     for (uint32_t source = ids_->rows(); uint32_t row : patched_rows) sources[row] = source++;
+    if (!view_.deletion_bits) return sources;
     for (size_t i = 0; i < live_.size(); ++i) sources[i] = sources[live_[i]];
     sources.resize(live_.size());
     return sources;
@@ -66,8 +68,8 @@ class LiveRows {
   const SegmentView& view_;
   CallContext& context_;
   const BlobDestination* blobs_;
-  ChunkPtr ids_;  // Holding it keeps the group decompressed.
-  std::vector<uint32_t> live_;
+  ChunkPtr ids_;                // Holding it keeps the group decompressed.
+  std::vector<uint32_t> live_;  // Empty unless rows are deleted.
 };
 
 BatchPtr unnamed_batch(std::vector<ArrayPtr> columns) {

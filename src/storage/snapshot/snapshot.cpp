@@ -118,7 +118,11 @@ void update_rows(Snapshot& table, const Updates& updates, CallContext& context) 
   auto assign = [&](std::vector<Assignment>& assignments, RowPlace place, uint32_t position) {
     assignments.emplace_back(place.row, for_all ? 0 : position);
   };
-  for (auto& [segment, assignments] : gather_by_segment<std::vector<Assignment>>(table, updates.ids, assign)) {
+  auto by_segment = gather_by_segment<std::vector<Assignment>>(table, updates.ids, assign);
+  std::vector<std::pair<uint32_t, std::vector<Assignment>>> tasks(std::move_iterator(by_segment.begin()),
+                                                                  std::move_iterator(by_segment.end()));
+  parallel_for_rows(context, updates.ids.size(), tasks.size(), [&](size_t i) {
+    auto& [segment, assignments] = tasks[i];
     SegmentView& view = table.segments[segment];
     ColumnPatch cells = make_patch(std::move(assignments), values);
     if (is_quantized(column.type)) {
@@ -126,7 +130,7 @@ void update_rows(Snapshot& table, const Updates& updates, CallContext& context) 
       cells.values = Chunk(cells.codes, column).to_arrow({0, cells.codes->length()}, column.arrow_type());
     }
     view.patches = Patches::add(view.patches, updates.column, std::move(cells), context);
-  }
+  });
 }
 
 void delete_rows(Snapshot& table, const RowIds& ids) {
