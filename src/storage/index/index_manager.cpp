@@ -234,6 +234,7 @@ void IndexManager::write_checkpoints(CallContext& context) {
 
 void IndexManager::write_checkpoint(const IndexDefinition& index, const IndexRun& run, CallContext& context) {
   TableFiles& files = table_.state().files();
+  if (files.sync_before_naming() == Sync::no) table_.state().was_written = true;
   // A checkpoint must not survive a power cut that the rows which it describes do not survive.
   if (files.sync_before_naming() == Sync::yes) files.sync_all();
   write_index_file(table_.path(), index, run, files.sync_before_naming(), context);

@@ -225,7 +225,6 @@ void OnDemandStorage::begin_write(CallContext& context) {
     writing_ = true;
   }
   activity = Activity::writing;
-  was_written = true;
   lock_file_.counters().column_drops.settle(saved_.schema()->columns.size());
   if (writer_crashed || file_state().needs_recovery()) modify_files([&] { recover(writer_crashed, context); });
   if (context.durability != DurabilityLevel::fast) sync_first_time();
@@ -344,6 +343,7 @@ void OnDemandStorage::invalidate() {
 
 void OnDemandStorage::finish_publishing() {
   QV_ASSERT(lock_depth_ > 0);
+  was_written = true;
   move_epoch();
   if (std::exchange(files_changed_, false)) {
     refresh(Refresh::all_files);

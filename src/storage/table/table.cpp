@@ -155,9 +155,16 @@ void Table::write_checkpoint(CallContext& context) {
 }
 
 void Table::close(CallContext& context) {
-  if (state_->was_written || !state_->is_idle()) {
-    save(context);
-    write_checkpoint(context);
+  flush_memtable(context);
+  // The flag is cleared first, so that a write of another thread meanwhile sets it for the next call.
+  if (state_->was_written.exchange(false)) {
+    try {
+      save(context);
+      write_checkpoint(context);
+    } catch (const Error&) {
+      state_->was_written = true;
+      throw;
+    }
   } else {
     try {
       CallContext impatient{.lock_deadline = Deadline::clock::now(), .durability = context.durability};
@@ -170,7 +177,6 @@ void Table::close(CallContext& context) {
       // The table is read-only, damaged, or in use by a writer, whose own `close` will do this.
     }
   }
-  state_->was_written = false;
   state_->report_unsavable_rows();
 }
 
