@@ -145,9 +145,11 @@ std::string BlobStore::store_object(std::string_view value, uint32_t checksum, S
     make_directories(path.parent_path(), Sync::no);
     replace_file(path, value, sync);
   } else if (sync == Sync::yes) {
-    File(path, File::Mode::read).sync();  // Its writer may not have synced it.
+    // Its writer may not have synced it.
+    File(path, File::Mode::read).sync();
+    sync_directory_of(path);
   }
-  if (sync == Sync::yes) sync_directories(path, directory_);
+  if (sync == Sync::yes) sync_directories(path.parent_path(), directory_);
   return name;
 }
 

@@ -146,6 +146,8 @@ void TableFiles::replace_delta_store(std::span<const ChangeSet> changes, const T
   FileStamp stamp = file.file().stamp();
   file.replace_target(state_.store ? Sync::yes : sync_before_naming());
   state_.store = stamp;
+  // The store counts only under a header that does not flag it as compacted, and that one may not be synced yet.
+  unsynced_ |= table;
 }
 
 uint32_t TableFiles::compaction_flags() const {

@@ -79,6 +79,8 @@ def torn(old, unsynced, disk, rng):
             overwritten.add(event.offset // PAGE)
         apply(new, event)
         sizes.append(len(new))
+    if rng.random() < 0.3:
+        return new
     size = rng.choice([len(new), len(new), rng.choice(sizes), max(min(sizes), rng.randint(0, len(new)) // PAGE * PAGE)])
     new = (new + old[len(new) :]).ljust(size, b"\0")[:size]
     if disk == "journal":

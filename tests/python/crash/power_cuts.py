@@ -34,7 +34,7 @@ from connections import Connection
 LEVELS = ["fast", "safe", "max"]
 TABLES = ["a", "b", "c", "sub.d"]
 VIEW = "v"
-Rows = collections.namedtuple("Rows", "columns by_id")
+Rows = collections.namedtuple("Rows", "columns by_id has_indexes")
 
 
 def rows_of(sql, name):
@@ -42,14 +42,15 @@ def rows_of(sql, name):
     try:
         batch = sql(f"SELECT * FROM {name}")
         if name == VIEW:
-            return Rows((), {})
-        columns = sql(f"SELECT _id, {', '.join(batch.schema.names)} FROM {name}").to_pydict()
+            return Rows((), {}, False)
+        columns = batch.to_pydict()
+        indexes = "." not in name and sql(f"PRAGMA integrity_check({name})")["status"][-1].as_py() != "ok (0 indexes)"
     except (RuntimeError, OSError) as error:
         return None if str(error).endswith("does not exist") else error
     ids = columns.pop("_id")
     for long in {"s", "bl"} & columns.keys():
         columns[long] = [cell and zlib.crc32(cell.encode() if long == "s" else cell) for cell in columns[long]]
-    return Rows(tuple(columns), dict(zip(ids, zip(*columns.values()))))
+    return Rows(tuple(columns), dict(zip(ids, zip(*columns.values()))), indexes)
 
 
 @contextlib.contextmanager
@@ -190,9 +191,9 @@ ACTIONS = {
     History.insert: 12,
     History.insert_some: 3,
     History.insert_many: 2,
-    History.insert_blob: 2,
+    History.insert_blob: 3,
     History.update: 4,
-    History.update_thinly: 1.5,
+    History.update_thinly: 3,
     History.delete: 3,
     History.commit: 6,
     History.alter: 2.5,
@@ -244,7 +245,7 @@ def check_promises(found, steps, acknowledged, level):
 def check_index(sql, name, rows):
     """A unique index refuses exactly the keys that the table has. An outdated checkpoint would not."""
     keys = [row[0] for row in rows.by_id.values()]
-    if keys and "." not in name and sql(f"PRAGMA integrity_check({name})")["status"][-1].as_py() != "ok (0 indexes)":
+    if keys and rows.has_indexes:
         for key in {*keys[:4], max(keys)}:
             try:
                 sql(f"INSERT INTO {name} (k, n, s) VALUES ({key}, 0, ''), (-2, 0, '')")
