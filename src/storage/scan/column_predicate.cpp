@@ -102,7 +102,9 @@ class PreparedColumnPredicate final : public PreparedPredicate {
     if (!passes_only_accepted())
       return evidence == Evidence::caches_too && is_known_to_fail(segment, match) ? 0 : segment.rows();
     if (match == ZoneMatch::none) return 0;
-    return evidence == Evidence::zone_maps ? segment.rows() : rows_to_search(*values_, segment, column_);
+    if (evidence != Evidence::zone_maps) return rows_to_search(*values_, segment, column_);
+    prefetch_search(*values_, segment, column_);
+    return segment.rows();
   }
 
  private:

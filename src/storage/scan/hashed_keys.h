@@ -76,6 +76,9 @@ class KeyFilter {
       if ((entries_[i] & ~row_mask_) == fingerprint_of(hash) && !visit(entries_[i] & row_mask_)) return;
   }
 
+  /// Starts loading what `for_each_candidate` reads first.
+  void prefetch(uint64_t hash) const { __builtin_prefetch(&starts_[bucket_of(hash)]); }
+
  private:
   size_t bucket_of(uint64_t hash) const { return (hash >> 32) * (starts_.size() - 1) >> 32; }
   uint32_t fingerprint_of(uint64_t hash) const { return static_cast<uint32_t>(hash) & ~row_mask_; }

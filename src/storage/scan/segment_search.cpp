@@ -138,6 +138,11 @@ bool column_ascends(SegmentReader& reader, int column) {
       .value;
 }
 
+void prefetch_search(const ValueSet& values, const Segment& segment, int column) {
+  const KeyFilter* filter = values.key_hashes().size() == 1 ? segment.find_derived<KeyFilter>(column) : nullptr;
+  if (filter) filter->prefetch(values.key_hashes().front());
+}
+
 const KeyFilter& key_filter(SegmentReader& reader, int column) {
   const Segment& segment = *reader.view().segment;
   return segment.derived<KeyFilter>(column, [&] {

@@ -32,6 +32,10 @@ int64_t rows_to_search(const ValueSet&, const Segment&, int column);
 /// Tells whether the stored values of a column ascend and have no NULL. It checks them once.
 bool column_ascends(SegmentReader&, int column);
 
+/// Prepares the search for a single key. A table with keys in random order has one cache miss in the KeyFilter of every
+/// segment; announcing all searches first lets these misses overlap.
+void prefetch_search(const ValueSet&, const Segment&, int column);
+
 /// Returns the KeyFilter of a column's stored values, which is built on first use and lives as long as the segment.
 const KeyFilter& key_filter(SegmentReader&, int column);
 
