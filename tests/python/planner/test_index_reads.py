@@ -98,9 +98,10 @@ def test_index_equals_scan(tmp_path, seed):
 def large(tmp_path_factory):
     directory = tmp_path_factory.mktemp("large")
     k = np.random.default_rng(1).permutation(80_000)
-    p.write(directory / "t.vrel", pa.table({"k": k, "x": np.where(k == 7, np.nan, k / 2)}))
+    p.write(directory / "t.vrel", pa.table({"k": k, "x": np.where(k == 7, np.nan, k / 2), "s": k.astype(str)}))
     connection = Connection(directory)
     connection.sql("CREATE INDEX by_k ON t (k) USING BTREE; CREATE INDEX by_x ON t (x) USING BTREE")
+    connection.sql("CREATE INDEX by_s ON t (s)")
     return connection
 
 
@@ -122,3 +123,12 @@ def test_a_large_table_is_scanned_when_over_a_sixteenth_of_it_matches(large, mat
 )
 def test_aggregates_joins_and_subqueries_start_from_indexes_too(large, query, count):
     assert large.sql(query)[0][0].as_py() == count
+
+
+def test_short_statements_start_from_indexes_and_see_the_transaction(large):
+    large.sql("BEGIN; INSERT INTO t VALUES (-1, 0, '9'), (-2, 0, '9')")
+    large.sql("DELETE FROM t WHERE k = -1")
+    large.sql("UPDATE t SET k = -9 WHERE k = 9")
+    assert large.sql("SELECT k FROM t WHERE s = '9'")[0].to_pylist() == [-9, -2]
+    large.sql("ROLLBACK")
+    assert large.sql("SELECT k FROM t WHERE s = '9' LIMIT 2")[0].to_pylist() == [9]

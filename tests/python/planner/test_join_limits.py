@@ -88,3 +88,12 @@ def test_no_plan_is_quadratic(connection, rest, count):
         assert connection.sql(f"SELECT COUNT(*) FROM {rest}")[0][0].as_py() == count
     finally:
         p.disarm_fault()
+
+
+def test_a_build_side_that_is_indexed_in_slices_keeps_the_order_of_its_rows(tmp_path):
+    keys = 300_000
+    p.write(tmp_path / "a.vrel", pa.table({"k": np.arange(keys)}))
+    k = np.random.default_rng(1).permutation(2 * keys) // 2
+    p.write(tmp_path / "b.vrel", pa.table({"k": k, "n": np.arange(len(k))}))
+    found = p.Session(tmp_path).sql("SELECT n FROM a LEFT JOIN b ON a.k = b.k")
+    assert np.array_equal(found["n"], np.argsort(k, kind="stable"))
