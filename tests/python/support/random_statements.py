@@ -53,11 +53,8 @@ LITERALS = {
     "''": {"String": ""},
     "'it''s \"é\" \\ -- ;\n\x01'": {"String": 'it\'s "é" \\ -- ;\n\x01'},
 }
-SIGNED_VALUES = {
-    "-7": {"Int64": -7},
-    "- 0.5": {"Float64": -0.5},
-    "[1, -2.5]": {"Binary": list(struct.pack("<2f", 1, -2.5))},
-}
+NEGATIVE_NUMBERS = {"-7": {"Int64": -7}, "- 0.5": {"Float64": -0.5}}
+VECTORS = {"[1, -2.5]": {"Binary": list(struct.pack("<2f", 1, -2.5))}}
 NAMES = {"a": "a", "Price": "Price", "_x1": "_x1", '"select"': "select", "`two words`": "two words"}
 COLUMNS = NAMES | {"t.a": "t.a", "db.t.a": "db.t.a", '"user.name"': '"user.name"', 't."x.y"': 't."x.y"'}
 TRUE = {"Literal": {"Bool": True}}
@@ -132,7 +129,10 @@ class Generator:
         return self.pick({"'x%'": "x%", "'a''b'": "a'b"})
 
     def value(self):
-        return self.pick(LITERALS, SIGNED_VALUES)
+        return self.pick(LITERALS, NEGATIVE_NUMBERS, VECTORS)
+
+    def in_item(self):
+        return self.pick(LITERALS, NEGATIVE_NUMBERS)
 
     def floats(self):
         return self.pick({"[]": [], "[1, -2.5 +3,]": [1.0, -2.5, 3.0]})
@@ -165,7 +165,7 @@ class Generator:
                 ),
                 lambda: test("Like", "{negated} LIKE {pattern}", pattern=self.string()),
                 lambda: test("Regexp", "{negated} RLIKE {pattern}", pattern=self.string()),
-                lambda: test("In", "{negated} IN ({values})", values=self.some(lambda: self.pick(LITERALS), fewest=0)),
+                lambda: test("In", "{negated} IN ({values})", values=self.some(self.in_item, fewest=0)),
                 lambda: test("InSubquery", "{negated} IN ({stmt})", stmt=self.select()),
                 lambda: test("Between", "{negated} BETWEEN {low} AND {high}", low=self.sum(), high=self.sum()),
                 lambda: test("IsNull", "IS {negated} NULL"),
@@ -313,10 +313,9 @@ class Generator:
     def source(self):
         options = self.pick({"": [], ", Header = TRUE, n = 2.0": [["header", "true"], ["n", "2"]]})
         query = lambda: tagged("Select", self.select(ordered=False))
+        alias = self.pick({"": None, "x": "x", "AS x": "x"})
         return self.any(
-            lambda: kind(
-                "Table", "{table} {alias}", table=self.table(), alias=self.maybe("{}", lambda: Syntax("x", "x"))
-            ),
+            lambda: kind("Table", "{table} {alias}", table=self.table(), alias=alias),
             lambda: kind("DirectFile", "{file} {alias}", file=self.string(), alias=self.maybe("AS {}", self.name)),
             lambda: kind(
                 "TableFunction",
