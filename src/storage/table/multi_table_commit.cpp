@@ -84,10 +84,7 @@ class MultiTableCommit {
       failure = std::current_exception();
     }
     publish_atomically(tables_, [&] {
-      for (TableWriter& writer : writers_) {
-        writer.state_.changed_by_id |= writer.draft_.names_rows;
-        writer.state_.note(std::move(writer.draft_.changes));
-      }
+      for (TableWriter& writer : writers_) writer.state_.note(std::move(writer.draft_.changes));
     });
     if (failure) std::rethrow_exception(failure);
   }

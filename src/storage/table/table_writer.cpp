@@ -41,6 +41,19 @@ bool has_quantized_columns(const TableSchema& schema) {
   return std::ranges::any_of(schema.columns, is_quantized, &Column::type);
 }
 
+/// Rows that `write` updates or deletes count as unflushed until the next flush. Those of a statement never do.
+Applied apply_and_publish(TableWriter& writer, ChangeSet change) {
+  const bool names_rows = change.names_rows();
+  Applied applied = writer.apply(std::move(change));
+  if (names_rows && applied.changed) {
+    OnDemandStorage& state = writer.table().state();
+    auto guard = state.lock_state(Refresh::epoch_only);
+    state.changed_by_id = true;
+  }
+  writer.publish();
+  return applied;
+}
+
 }  // namespace
 
 TableWriter::TableWriter(TablePtr table, CallContext& context, Locking locking)
@@ -184,7 +197,6 @@ void TableWriter::add(ChangeSet change) {
     ++draft_.applied;
   }
   draft_.adds_columns |= schema->columns.size() > schema_->columns.size();
-  draft_.names_rows |= change.names_rows();
   if (change.inserts) draft_.bytes += bytes_in(*change.inserts);
   if (change.inserts) draft_.last_id = std::max(draft_.last_id, number_of(change.insert_ids.back()));
   schema_ = std::move(schema);
@@ -263,7 +275,6 @@ void TableWriter::publish_draft() {
       if (draft_.kind == WriteKind::flush_memtable) state_.clear_memtable();
       for (const std::string& violation : draft_.violations) state_.note_unsavable_rows(1, violation);
       if (draft_.kind == WriteKind::change_codec) state_.codec_in_memory = draft_.codec;
-      state_.changed_by_id |= draft_.names_rows;
       if (files_changed)
         state_.note_files_changed();
       else if (draft_.kind == WriteKind::insert_row)
@@ -363,16 +374,12 @@ SnapshotPtr TableWriter::finish_creation() {
 
 Applied write(const TableRef& table, Plan plan, CallContext& context) {
   TableWriter writer(table.table(), context);
-  Applied applied = writer.apply(plan(*writer.now()));
-  writer.publish();
-  return applied;
+  return apply_and_publish(writer, plan(*writer.now()));
 }
 
 Applied write(const TableRef& table, ChangeSet change, CallContext& context) {
   TableWriter writer(table.table(), context);
-  Applied applied = writer.apply(std::move(change));
-  writer.publish();
-  return applied;
+  return apply_and_publish(writer, std::move(change));
 }
 
 }  // namespace quorvane

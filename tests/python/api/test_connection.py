@@ -352,6 +352,15 @@ def test_drop_if_exists_leaves_nothing_to_inherit(db, path):
     assert in_another_process(path, "db.row_count()") == 2
 
 
+def test_a_finished_statement_leaves_nothing_pending(db):
+    db.execute("CREATE TABLE u (x INT)")
+    db.use_table("t")
+    both_tables = "BEGIN; INSERT INTO u VALUES (1); DELETE FROM t WHERE _id = 2; COMMIT"
+    for text in "UPDATE t SET n = 7", "DELETE FROM t WHERE _id = 1", both_tables:
+        db.execute(text)
+        assert (db._stable_table_epoch(), db.has_pending_overlay_writes()) == (db._table_epoch(), False), text
+
+
 def test_memtable_rows_show_here_at_once_and_elsewhere_once_saved(db, path):
     epoch = db._table_epoch()
     assert db._stable_table_epoch() is not None
