@@ -65,6 +65,20 @@ def test_a_text_that_reads_as_a_number_is_text_only_where_its_place_takes_text(p
     assert pg.execute(text, values).fetchall() == [row]
 
 
+@pytest.mark.parametrize(
+    "source",
+    [
+        "VALUES (%(v)s, %(v)s)",
+        "SELECT %(v)s, %(v)s",
+        "SELECT %(v)s, %(v)s FROM t UNION SELECT 7, %(v)s",
+        "WITH one AS (SELECT 1 AS x) SELECT %(v)s, %(v)s FROM one",
+    ],
+)
+def test_an_inserted_text_keeps_its_spelling_in_a_text_column(pg, source):
+    pg.execute(f"INSERT INTO t (n, city) {source}", {"v": "007"})
+    assert pg.execute("SELECT city FROM t WHERE n = 7").fetchall() == [("007",)]
+
+
 @pytest.mark.sanitize
 @pytest.mark.parametrize(
     ("type", "format", "sent", "answer"),

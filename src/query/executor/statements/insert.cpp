@@ -42,7 +42,10 @@ std::optional<std::vector<Value>> complete_row(const sql::Insert& insert, const 
   auto has_default = [](const Column& column) { return column.constraints.default_value.has_value(); };
   if (targets.size() < schema.columns.size() && std::ranges::any_of(schema.columns, has_default)) return std::nullopt;
   std::vector<Value> row(schema.columns.size());
-  for (size_t i = 0; i < given.size(); ++i) row[targets[i] - schema.columns.data()] = coerce(given[i], *targets[i]);
+  auto store = [&](size_t i, const Value& value) { row[targets[i] - schema.columns.data()] = coerce(value, *targets[i]); };
+  for (size_t i = 0; i < given.size(); ++i) store(i, given[i]);
+  for (const auto& [i, text] : insert.values.spellings)
+    if (is_text(targets[i]->type)) store(i, Value::string(text));
   return row;
 } catch (const Error&) {
   return std::nullopt;
@@ -55,6 +58,39 @@ bool try_insert_one_row(const TableRef& target, const sql::Insert& insert, Execu
   if (!row || !writer.try_insert_row(*row)) return false;
   writer.publish();
   return true;
+}
+
+/// Returns the SELECT with each parameter that is a whole item, and fills a text column, as the text that was sent.
+sql::SelectStatement with_text_parameters(sql::SelectStatement select, const std::vector<bool>& takes_text) {
+  if (select.columns.size() != takes_text.size()) return select;  // A star hides which item fills which column.
+  for (size_t i = 0; i < takes_text.size(); ++i) {
+    auto* item = std::get_if<sql::Expression>(&select.columns[i].kind);
+    const auto* literal = item ? item->expr->as<sql::Literal>() : nullptr;
+    if (literal && literal->spelling && takes_text[i])
+      item->expr = sql::make_expr(sql::Literal{Value::string(*literal->spelling)});
+  }
+  return select;
+}
+
+sql::SqlStatement with_text_parameters(sql::SqlStatement query, const std::vector<bool>& takes_text) {
+  auto rewrite = [&]<class T>(sql::Node<T>& node) { node = sql::make_node<T>(with_text_parameters(*node, takes_text)); };
+  if (const auto* select = query.as<sql::SelectStatement>()) return with_text_parameters(*select, takes_text);
+  if (auto* with = std::get_if<sql::Cte>(&query.kind)) rewrite(with->main);
+  if (auto* chain = std::get_if<sql::UnionStatement>(&query.kind)) {
+    rewrite(chain->first);
+    for (sql::SetOperation& operation : chain->rest) rewrite(operation.operand);
+  }
+  return query;
+}
+
+/// Tells for each target column whether it holds text. A missing table or column is reported after the query has run.
+std::vector<bool> text_targets(const TableRef& target, const sql::InsertSelect& insert) try {
+  const SchemaPtr schema = target.table()->schema();
+  std::vector<bool> takes_text;
+  for (const Column* column : target_columns(insert.columns, *schema)) takes_text.push_back(is_text(column->type));
+  return takes_text;
+} catch (const Error&) {
+  return {};
 }
 
 }  // namespace
@@ -78,7 +114,8 @@ ExecutionResult execute_insert_select(const sql::InsertSelect& insert, ExecutorC
   // A lone star gives the columns that it gives to CREATE TABLE AS, among them the ids of joined tables.
   const auto* select = insert.query->as<sql::SelectStatement>();
   const bool is_lone_star = select && select->columns.size() == 1 && select->columns.front().is<sql::All>();
-  return with_query_result(target, *insert.query, is_lone_star ? ColumnsBy::stored_name : ColumnsBy::position,
+  const sql::SqlStatement query = with_text_parameters(*insert.query, text_targets(target, insert));
+  return with_query_result(target, query, is_lone_star ? ColumnsBy::stored_name : ColumnsBy::position,
                            insert_result, context);
 }
 
