@@ -8,6 +8,8 @@ import threading
 import time
 from pathlib import Path
 
+import pyarrow as pa
+import pyarrow.parquet as pq
 import pytest
 import vrel_probe as p
 
@@ -38,6 +40,23 @@ def test_cut_and_garbled_files(tiny_morsels, kind, function):
             else:
                 isinstance(result, int) or result.validate(full=True)
     assert failures > 100
+
+
+def test_parquet_sizes_that_are_merely_claimed_are_not_allocated(tiny_morsels):
+    pq.write_table(pa.table({"s": ["x" * 40_000_000]}), "f.parquet", compression="zstd")
+    assert tiny_morsels.sql("SELECT LENGTH(s) FROM 'f.parquet'")[0].to_pylist() == [40_000_000]
+
+    pq.write_table(pa.table({"n": [1]}), "f.parquet")
+    data = Path("f.parquet").read_bytes()
+    gibibyte = b"\x80\x80\x80\x80\x08"  # Takes the place of the first page's compressed size.
+    Path("page.parquet").write_bytes(data[:9] + gibibyte + data[10:])
+    with pytest.raises(RuntimeError, match="cap exceeded"):
+        tiny_morsels.sql("SELECT n FROM 'page.parquet'")
+
+    footer = b"\x49\xfc\xbf\x84\x3d"  # A list of 999,999 row groups.
+    Path("list.parquet").write_bytes(b"PAR1" + footer + len(footer).to_bytes(4, "little") + b"PAR1")
+    with pytest.raises(RuntimeError, match="Exceeded size limit"):
+        tiny_morsels.sql("SELECT * FROM 'list.parquet'")
 
 
 @pytest.mark.parametrize("kind, line", [("csv", "1,2\n"), ("json", '{"a": 1}\n')])

@@ -1,6 +1,7 @@
 // The one source of libquorvane_parquet.so. It must use nothing of the engine but inline code.
 
 #include <arrow/array.h>
+#include <arrow/memory_pool.h>
 #include <arrow/record_batch.h>
 #include <arrow/util/thread_pool.h>
 #include <parquet/arrow/reader.h>
@@ -28,8 +29,11 @@ auto catching(F&& call) -> decltype(call()) {
 }
 
 /// Reads a column chunk page by page, so that neither memory nor a LIMIT depends on the size of a row group.
-parquet::ReaderProperties reader_properties() {
-  parquet::ReaderProperties properties;
+parquet::ReaderProperties reader_properties(int64_t file_bytes, arrow::MemoryPool* page_pool) {
+  parquet::ReaderProperties properties(page_pool);
+  // Thrift fills a list or a string to its claimed length before it reads it. A true one has a byte for each element.
+  properties.set_thrift_container_size_limit(std::min<int64_t>(properties.thrift_container_size_limit(), file_bytes));
+  properties.set_thrift_string_size_limit(std::min<int64_t>(properties.thrift_string_size_limit(), file_bytes));
   properties.enable_buffered_stream();
   properties.set_buffer_size(32 << 10);
   properties.set_page_checksum_verification(true);
@@ -67,10 +71,26 @@ arrow::Status validate(const arrow::Array& values) {
   return validate(*encoded.dictionary());
 }
 
+/// Returns the most memory that the pages of a chunk need at one time, with room for writers that record sizes loosely.
+int64_t page_budget(const parquet::ColumnChunkMetaData& chunk, int64_t file_bytes) {
+  constexpr int64_t kSlackBytes = 16 << 20;
+  return kSlackBytes + 2 * (std::clamp<int64_t>(chunk.total_compressed_size(), 0, file_bytes) +
+                            std::clamp<int64_t>(chunk.total_uncompressed_size(), 0, INT32_MAX));
+}
+
+/// Reads one row group. Apache Parquet allocates whatever size a page header claims, so pages come from a capped pool.
+struct GroupReader {
+  explicit GroupReader(int64_t budget) : page_pool(&counted, budget) {}
+
+  arrow::ProxyMemoryPool counted{arrow::default_memory_pool()};
+  arrow::CappedMemoryPool page_pool;
+  std::unique_ptr<parquet::arrow::FileReader> file;
+};
+
 class Column final : public ParquetColumn {
  public:
-  Column(std::shared_ptr<parquet::arrow::FileReader> file, std::unique_ptr<arrow::RecordBatchReader> batches)
-      : file_(std::move(file)), batches_(std::move(batches)) {}
+  Column(std::shared_ptr<GroupReader> group, std::unique_ptr<arrow::RecordBatchReader> batches)
+      : group_(std::move(group)), batches_(std::move(batches)) {}
 
   arrow::Result<ArrayPtr> next() override {
     return catching([&]() -> arrow::Result<ArrayPtr> {
@@ -83,7 +103,7 @@ class Column final : public ParquetColumn {
   }
 
  private:
-  std::shared_ptr<parquet::arrow::FileReader> file_;
+  std::shared_ptr<GroupReader> group_;
   std::unique_ptr<arrow::RecordBatchReader> batches_;
 };
 
@@ -92,7 +112,8 @@ class InputParquetFile final : public ParquetFile {
   explicit InputParquetFile(std::shared_ptr<arrow::io::RandomAccessFile> source) : source_(std::move(source)) {}
 
   arrow::Status read_footer() {
-    ARROW_ASSIGN_OR_RAISE(const auto reader, open_reader(arrow_reader_properties()));
+    ARROW_ASSIGN_OR_RAISE(file_bytes_, source_->GetSize());
+    ARROW_ASSIGN_OR_RAISE(const auto reader, open_reader(arrow_reader_properties(), arrow::default_memory_pool()));
     metadata_ = reader->parquet_reader()->metadata();
     ARROW_RETURN_NOT_OK(reader->GetSchema(&schema_));
     for (const parquet::arrow::SchemaField& field : reader->manifest().schema_fields)
@@ -133,16 +154,20 @@ class InputParquetFile final : public ParquetFile {
     return catching([&]() -> arrow::Result<Columns> {
       parquet::ArrowReaderProperties properties = arrow_reader_properties();
       properties.set_batch_size(batch_rows);
+      const auto chunks = metadata_->RowGroup(group);
+      int64_t budget = 0;
       for (int field : fields) {
+        for (int leaf : leaves_[field]) budget += page_budget(*chunks->ColumnChunk(leaf), file_bytes_);
         if (leaves_[field].empty()) return arrow::Status::Invalid("a group has no columns");
         const int leaf = leaves_[field].front();
         if (arrow::is_string(schema_->field(field)->type()->id()))
-          properties.set_read_dictionary(leaf, has_small_dictionary(*metadata_->RowGroup(group)->ColumnChunk(leaf)));
+          properties.set_read_dictionary(leaf, has_small_dictionary(*chunks->ColumnChunk(leaf)));
       }
-      ARROW_ASSIGN_OR_RAISE(const std::shared_ptr<parquet::arrow::FileReader> reader, open_reader(properties));
+      const auto reader = std::make_shared<GroupReader>(budget);
+      ARROW_ASSIGN_OR_RAISE(reader->file, open_reader(properties, &reader->page_pool));
       Columns columns;
       for (int field : fields) {
-        ARROW_ASSIGN_OR_RAISE(auto batches, reader->GetRecordBatchReader({group}, leaves_[field]));
+        ARROW_ASSIGN_OR_RAISE(auto batches, reader->file->GetRecordBatchReader({group}, leaves_[field]));
         columns.push_back(std::make_unique<Column>(reader, std::move(batches)));
       }
       return columns;
@@ -156,13 +181,13 @@ class InputParquetFile final : public ParquetFile {
   }
 
   arrow::Result<std::unique_ptr<parquet::arrow::FileReader>> open_reader(
-      const parquet::ArrowReaderProperties& properties) const {
-    return parquet::arrow::FileReader::Make(arrow::default_memory_pool(),
-                                            parquet::ParquetFileReader::Open(source_, reader_properties(), metadata_),
-                                            properties);
+      const parquet::ArrowReaderProperties& properties, arrow::MemoryPool* page_pool) const {
+    auto pages = parquet::ParquetFileReader::Open(source_, reader_properties(file_bytes_, page_pool), metadata_);
+    return parquet::arrow::FileReader::Make(arrow::default_memory_pool(), std::move(pages), properties);
   }
 
   std::shared_ptr<arrow::io::RandomAccessFile> source_;
+  int64_t file_bytes_ = 0;
   std::shared_ptr<parquet::FileMetaData> metadata_;
   ArrowSchemaPtr schema_;
   std::vector<std::vector<int>> leaves_;  // For each field.
