@@ -42,7 +42,9 @@ std::optional<std::vector<Value>> complete_row(const sql::Insert& insert, const 
   auto has_default = [](const Column& column) { return column.constraints.default_value.has_value(); };
   if (targets.size() < schema.columns.size() && std::ranges::any_of(schema.columns, has_default)) return std::nullopt;
   std::vector<Value> row(schema.columns.size());
-  auto store = [&](size_t i, const Value& value) { row[targets[i] - schema.columns.data()] = coerce(value, *targets[i]); };
+  auto store = [&](size_t i, const Value& value) {
+    row[targets[i] - schema.columns.data()] = coerce(value, *targets[i]);
+  };
   for (size_t i = 0; i < given.size(); ++i) store(i, given[i]);
   for (const auto& [i, text] : insert.values.spellings)
     if (is_text(targets[i]->type)) store(i, Value::string(text));
@@ -73,7 +75,9 @@ sql::SelectStatement with_text_parameters(sql::SelectStatement select, const std
 }
 
 sql::SqlStatement with_text_parameters(sql::SqlStatement query, const std::vector<bool>& takes_text) {
-  auto rewrite = [&]<class T>(sql::Node<T>& node) { node = sql::make_node<T>(with_text_parameters(*node, takes_text)); };
+  auto rewrite = [&]<class T>(sql::Node<T>& node) {
+    node = sql::make_node<T>(with_text_parameters(*node, takes_text));
+  };
   if (const auto* select = query.as<sql::SelectStatement>()) return with_text_parameters(*select, takes_text);
   if (auto* with = std::get_if<sql::Cte>(&query.kind)) rewrite(with->main);
   if (auto* chain = std::get_if<sql::UnionStatement>(&query.kind)) {
@@ -115,8 +119,8 @@ ExecutionResult execute_insert_select(const sql::InsertSelect& insert, ExecutorC
   const auto* select = insert.query->as<sql::SelectStatement>();
   const bool is_lone_star = select && select->columns.size() == 1 && select->columns.front().is<sql::All>();
   const sql::SqlStatement query = with_text_parameters(*insert.query, text_targets(target, insert));
-  return with_query_result(target, query, is_lone_star ? ColumnsBy::stored_name : ColumnsBy::position,
-                           insert_result, context);
+  return with_query_result(target, query, is_lone_star ? ColumnsBy::stored_name : ColumnsBy::position, insert_result,
+                           context);
 }
 
 }  // namespace quorvane
