@@ -43,10 +43,11 @@ double span_of_column(const Snapshot& table, int column) {
   return std::max(highest - lowest + 1, 0.0) + unmapped_rows;
 }
 
+/// An aggregate is taken to depend on the order of its rows unless it is known not to.
 bool depends_on_order(const BoundAggregate& aggregate) {
   using enum AggregateKind;
   const AggregateKind kind = aggregate.call.kind;
-  return kind == first || kind == collect_list || kind == collect_set || kind == group_concat;
+  return !definition_of(kind).follows_from_tally && kind != count_distinct && kind != percentile;
 }
 
 Slots slots_of_view(const BoundSource& source) {
