@@ -118,6 +118,7 @@ class Script(pytest.Item):
                     check_record(record, session)
                 except Mismatch as mismatch:
                     failures.append(f"{self.parent.nodeid}:{record.line}: {record.sql}\n{mismatch}")
+            session.db.close()  # It waits for background work, which would write into the directory as it is removed.
         if failures:
             pytest.fail("\n\n".join(failures), pytrace=False)
 
