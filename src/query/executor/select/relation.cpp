@@ -243,7 +243,9 @@ bool Relation::push_down(const BoundPtr& condition) {
 
 void Relation::filter(BoundPtr condition, Slots kept) {
   if (condition->needs_all_rows()) columns();
-  if (auto* scan = std::get_if<TableScan>(&rows_)) {
+  // A scan knows its columns only by the slots that they had before any `rename`.
+  TableScan* scan = table_scan();
+  if (scan && std::ranges::equal(slots_, scan->columns, {}, {}, [&](int column) { return scan->slot_of(column); })) {
     scan->rest.push_back(std::move(condition));
     return keep(std::move(kept));
   }
