@@ -194,7 +194,7 @@ def large_table(bench):
     engines.ours("DROP INDEX IF EXISTS i ON t")
     engines.peers["duckdb"]("DROP INDEX IF EXISTS i")
     summarize = {"duckdb": lambda: engines.peers["duckdb"]("SUMMARIZE t")}
-    bench.compare(analyze, lambda: engines.ours("ANALYZE TABLE t"), summarize, 1, 3, **unlike)
+    bench.compare(analyze, lambda: engines.db.execute("ANALYZE TABLE t"), summarize, 1, 3, **unlike)
     for case, words in (update, "UPDATE t SET price = 0.5"), (delete, "DELETE FROM t"):
         where = "WHERE ts >= {0}000000 AND ts < {0}100000"
         engines.compare(bench, case, 1.5, lambda turn: [f"{words} {where.format(turn + 1)}"], rounds=5)
