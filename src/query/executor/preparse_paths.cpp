@@ -51,12 +51,19 @@ std::optional<Filter> filter_of(const QuerySignature& signature, const TableSche
   return filter;
 }
 
+bool is_one_integer_key(const Filter& filter) {
+  const auto* range = filter.tests.size() == 1 ? std::get_if<Range<int64_t>>(&filter.tests[0].accepted) : nullptr;
+  return range && range->sole_value();
+}
+
 std::optional<IndexCandidates> candidates_of(const QuerySignature& signature, const SnapshotPtr& table,
                                              const Filter& filter, ExecutorContext& context) {
   // A scan stops at the limit, while an index would list the whole range.
   if (signature.kind == SignatureKind::NumericRangeScanLimit ||
       signature.kind == SignatureKind::NumericRangeScanLimitColumns || filter.passes_every_row())
     return std::nullopt;
+  // After every write an index would have to catch up with the new snapshot. The segments' key filters need not.
+  if (signature.write && is_one_integer_key(filter)) return std::nullopt;
   const TableRef name = context.session.resolve(signature.table);
   const IndexDefinitions indexes = indexes_worth_asking(name, *table, filter);
   return indexes.empty() ? std::nullopt : index_candidate_ids(*name.table(), table, indexes, filter, context);
