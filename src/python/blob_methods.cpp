@@ -117,13 +117,24 @@ std::optional<Object> read_blob_info(Connection& connection, std::string_view co
 
 std::vector<Callable> blob_methods() {
   return {
-      method<read_blob>("read_blob(column, id)"),
-      method<read_blobs>("read_blobs(column, ids)"),
-      method<read_blob_range>("read_blob_range(column, id, offset, length=None)"),
-      method<read_blob_ranges>("read_blob_ranges(column, ids, offsets, length=None)"),
-      method<read_blob_descriptor>("read_blob_descriptor(column, id)"),
-      method<read_blob_info>("read_blob_info(column, id)"),
-      method<read_blob_infos>("read_blob_infos(column, ids)"),
+      method<read_blob>("read_blob(column, id)",
+                        "Return the bytes in a blob column of one row, or None for a NULL, a missing row or\n"
+                        "another kind of column."),
+      method<read_blobs>("read_blobs(column, ids)", "Return a list with what read_blob() gives for each id."),
+      method<read_blob_range>("read_blob_range(column, id, offset, length=None)",
+                              "Return at most `length` bytes of a blob from `offset` on, or None where read_blob()\n"
+                              "does."),
+      method<read_blob_ranges>("read_blob_ranges(column, ids, offsets, length=None)",
+                               "Return a list with what read_blob_range() gives for each id and its offset.\n\n"
+                               "Raises ValueError if there are not as many offsets as ids."),
+      method<read_blob_descriptor>("read_blob_descriptor(column, id)",
+                                   "Return the bytes by which the table refers to a blob, or None where read_blob()\n"
+                                   "does."),
+      method<read_blob_info>("read_blob_info(column, id)",
+                             "Return a dict of a blob's mode, length, checksum and locator_length, or None where\n"
+                             "read_blob() does."),
+      method<read_blob_infos>("read_blob_infos(column, ids)",
+                              "Return a list with what read_blob_info() gives for each id."),
   };
 }
 

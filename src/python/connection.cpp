@@ -178,12 +178,23 @@ This storage engine uses V4 format (.vrel) for persistence and supports:
 
 std::vector<Callable> connection_methods() {
   return {
-      method<close>("close()"),
-      method<save>("save()"),
-      method<get_durability>("get_durability()"),
-      method<use_database>("use_database_(db_name)"),
-      method<current_database>("current_database_()"),
-      method<list_databases>("list_databases_()"),
+      method<close>("close()",
+                    "Roll back an open transaction, drop the temporary tables, and save all others.\n"
+                    "The connection stays usable.\n\n"
+                    "Raises OSError if something cannot be saved."),
+      method<save>("save()",
+                   "Do nothing: a write is in its file when it returns. flush() and close() make it\n"
+                   "survive a power cut."),
+      method<get_durability>("get_durability()",
+                             "Return the level that the connection was opened with: 'fast', 'safe' or 'max'."),
+      method<use_database>("use_database_(db_name)",
+                           "Make a named database the current one, and create it if need be. 'default' is the\n"
+                           "one that was opened.\n\n"
+                           "Raises ValueError for a name that no database can have."),
+      method<current_database>("current_database_()",
+                               "Return the name that use_database_() was last given, or '' before that."),
+      method<list_databases>("list_databases_()",
+                             "Return the sorted names of the databases: 'default' and the folders in it."),
   };
 }
 

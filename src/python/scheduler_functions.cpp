@@ -113,7 +113,10 @@ void add_scheduler_functions(PyObject* module) {
           function<execute_scheduled_batch>("execute_scheduled_batch(sqls, table_path, root_dir=None, temp_dir=None)",
                                             "Execute multiple queries in parallel through the scheduler\n"
                                             "Returns list of (success: bool, error_message: str)"),
-          function<submit_scheduled>("submit_scheduled(sql, table_path, root_dir=None, temp_dir=None)"),
+          function<submit_scheduled>(
+              "submit_scheduled(sql, table_path, root_dir=None, temp_dir=None)",
+              "Queue a SQL text and return a ScheduledHandle at once, by which to wait for the job\n"
+              "or cancel it."),
       });
   add_class<ScheduledHandle>(
       module,

@@ -283,22 +283,55 @@ std::optional<Object> execute_filtered_numeric_agg(Connection& connection, std::
 
 std::vector<Callable> sql_methods() {
   return {
-      method<execute>("execute(sql)"),
-      method<execute_batch>("execute_batch(queries)"),
+      method<execute>("execute(sql)",
+                      "Run SQL statements, separated by semicolons, and return the result of the last.\n\n"
+                      "Rows come under 'columns_dict', as a list for each column. The count of a write is\n"
+                      "result['rows'][0][0]. Raises RuntimeError if a statement fails."),
+      method<execute_batch>("execute_batch(queries)",
+                            "Run SQL texts in parallel, in no fixed order, and return an Arrow IPC stream for\n"
+                            "each.\n\n"
+                            "If some fail, the others still run, and the first failure is raised as a\n"
+                            "RuntimeError."),
       method<execute_pylist>("_execute_pylist(sql)", "Run a SQL text and return a dict with a list for each column."),
-      method<execute_arrow_ffi>("_execute_arrow_ffi(sql)"),
-      method<execute_arrow_ipc>("_execute_arrow_ipc(sql)"),
-      method<free_arrow_ffi>("_free_arrow_ffi(schema_ptr, array_ptr)"),
-      method<route_family>("_query_route_family(sql)"),
-      method<query>("query(where_clause, limit=None)"),
-      method<query_arrow_ffi>("_query_arrow_ffi(where_clause, limit=None)"),
-      method<delete_where>("delete_where(where_clause)"),
-      method<delete_all>("delete_all()"),
-      method<execute_like_ffi>("_execute_like_ffi(sql)"),
+      method<execute_arrow_ffi>("_execute_arrow_ffi(sql)",
+                                "Run a SQL text and return the addresses (schema, array) of its result in Arrow's C\n"
+                                "data interface.\n\n"
+                                "Free them with _free_arrow_ffi(). Raises RuntimeError if a statement fails."),
+      method<execute_arrow_ipc>("_execute_arrow_ipc(sql)",
+                                "Run a SQL text and return its result as the bytes of an Arrow IPC stream.\n\n"
+                                "Raises RuntimeError if a statement fails."),
+      method<free_arrow_ffi>("_free_arrow_ffi(schema_ptr, array_ptr)",
+                             "Free the two structures of an exported result. A batch that was imported from them\n"
+                             "stays valid.\n\n"
+                             "Raises ValueError for addresses that were not exported or are freed already."),
+      method<route_family>("_query_route_family(sql)",
+                           "Return the name of the family of statements that a SQL text belongs to, without\n"
+                           "running it."),
+      method<query>("query(where_clause, limit=None)",
+                    "Return the rows of the current table that pass a SQL condition, each as a dict.\n\n"
+                    "Raises RuntimeError for a faulty condition."),
+      method<query_arrow_ffi>("_query_arrow_ffi(where_clause, limit=None)",
+                              "Like query(), but return Arrow addresses as _execute_arrow_ffi() does, or (0, 0)\n"
+                              "without rows."),
+      method<delete_where>("delete_where(where_clause)",
+                           "Delete the rows of the current table that pass a SQL condition, and return their\n"
+                           "number.\n\n"
+                           "It acts at once, outside any transaction."),
+      method<delete_all>("delete_all()",
+                         "Delete every row of the current table at once, outside any transaction, and return\n"
+                         "their number."),
+      method<execute_like_ffi>("_execute_like_ffi(sql)",
+                               "Run SELECT * FROM t WHERE s LIKE '...' as _execute_arrow_ffi() does.\n\n"
+                               "Returns (0, 0) for any other text, after an error, and without rows."),
       method<execute_pk>("execute_pk(sql)",
                          "One FFI call that classifies and direct-reads primary-key lookups.\n"
                          "Returns `None` when the general executor must handle the statement."),
-      method<execute_filtered_numeric_agg>("execute_filtered_numeric_agg(sql, table, filter_column, op, value)"),
+      method<execute_filtered_numeric_agg>(
+          "execute_filtered_numeric_agg(sql, table, filter_column, op, value)",
+          "Compute the plain aggregates of a SELECT over the rows of `table` whose column is\n"
+          "`op` a number.\n\n"
+          "The arguments replace the text's own FROM and WHERE. Returns what execute() does, or\n"
+          "None for any other shape of statement."),
   };
 }
 

@@ -122,26 +122,52 @@ std::string_view get_compression(Connection& connection) {
 
 std::vector<Callable> state_methods() {
   return {
-      method<row_count>("row_count()"),
-      method<row_count>("count_rows()"),
-      method<row_count>("fast_row_count()"),
-      method<fast_row_count_for>("fast_row_count_for(table_name)"),
-      method<resolve_table_path_for_count>("resolve_table_path_for_count(table_name)"),
-      method<table_epoch>("_table_epoch()"),
+      method<row_count>("row_count()",
+                        "Return the number of rows in the current table, without the changes of an open\n"
+                        "transaction."),
+      method<row_count>("count_rows()", "The same as row_count()."),
+      method<row_count>("fast_row_count()", "The same as row_count()."),
+      method<fast_row_count_for>("fast_row_count_for(table_name)",
+                                 "Like row_count(), for the named table. Raises ValueError if it does not exist."),
+      method<resolve_table_path_for_count>(
+          "resolve_table_path_for_count(table_name)",
+          "Return the path of the named table's file. Raises ValueError if the table does not\n"
+          "exist."),
+      method<table_epoch>("_table_epoch()", "Return a counter that grows when the current table changes."),
       method<stable_table_epoch>("_stable_table_epoch()",
                                  "Return the current table epoch only when this client has no buffered\n"
                                  "write state that could make a cached analytical result incomplete.\n"
                                  "Combining both checks keeps the Python result-cache hit path to one FFI\n"
                                  "call while retaining the same visibility contract."),
-      method<has_pending_memtable_rows>("has_pending_memtable_rows()"),
-      method<has_pending_overlay_writes>("has_pending_overlay_writes()"),
-      method<estimate_memory_bytes>("estimate_memory_bytes()"),
-      method<has_secondary_indexes>("has_secondary_indexes()"),
-      method<flush>("flush()"),
-      method<set_auto_flush>("set_auto_flush(rows=0, bytes=0)"),
-      method<get_auto_flush>("get_auto_flush()"),
-      method<set_compression>("set_compression(compression)"),
-      method<get_compression>("get_compression()"),
+      method<has_pending_memtable_rows>(
+          "has_pending_memtable_rows()",
+          "Tell whether rows from store_one_memtable() still wait in memory for the current\n"
+          "table."),
+      method<has_pending_overlay_writes>(
+          "has_pending_overlay_writes()",
+          "Tell whether the current table has rows in memory, or changes by id since the last\n"
+          "flush()."),
+      method<estimate_memory_bytes>("estimate_memory_bytes()",
+                                    "Return the bytes of the current table's rows that wait in memory, or else of its\n"
+                                    "file.\n\n"
+                                    "For a database in memory, it is the size of the table's data."),
+      method<has_secondary_indexes>("has_secondary_indexes()",
+                                    "Tell whether CREATE INDEX has given the current table an index."),
+      method<flush>("flush()",
+                    "Save the current table, its rows in memory too, so that it survives a power cut.\n"
+                    "Raises OSError on failure."),
+      method<set_auto_flush>("set_auto_flush(rows=0, bytes=0)",
+                             "Write the current table's rows in memory to its files when they reach this many rows\n"
+                             "or bytes.\n\n"
+                             "0 sets no limit."),
+      method<get_auto_flush>("get_auto_flush()",
+                             "Return the (rows, bytes) that set_auto_flush() was last given on this connection."),
+      method<set_compression>("set_compression(compression)",
+                              "Choose 'none', 'lz4' or 'zstd' for the current table. Returns False, and changes\n"
+                              "nothing, if it has rows.\n\n"
+                              "Raises ValueError for any other name."),
+      method<get_compression>("get_compression()",
+                              "Return the compression of the current table: 'none', 'lz4' or 'zstd'."),
   };
 }
 

@@ -175,21 +175,32 @@ std::optional<std::string_view> get_column_dtype(Connection& connection, std::st
 
 std::vector<Callable> table_methods() {
   return {
-      method<create_table>("create_table(name, schema=None)"),
-      method<use_table>("use_table(name)"),
-      method<current_table>("current_table()"),
-      method<list_tables>("list_tables()"),
-      method<drop_table>("drop_table(name)"),
+      method<create_table>("create_table(name, schema=None)",
+                           "Create a table and make it the current one. `schema` maps column names to type\n"
+                           "names.\n\n"
+                           "Raises ValueError if the table exists or a type is unknown."),
+      method<use_table>("use_table(name)", "Make a table the current one. Raises ValueError if it does not exist."),
+      method<current_table>("current_table()", "Return the name of the current table, or '' if there is none."),
+      method<list_tables>("list_tables()", "Return the sorted names of the tables in the current database."),
+      method<drop_table>("drop_table(name)", "Remove a table and its files. Raises ValueError if it does not exist."),
       method<register_temp_table>(R"(register_temp_table(name, file_path, on_bad_lines="error"))",
                                   "Load a CSV, JSON or Parquet file into a temporary table of this connection.\n\n"
                                   "The format follows from the extension. `on_bad_lines` says what happens to a CSV\n"
                                   "row with the wrong number of fields: \"error\", \"skip\" or \"warn\"."),
-      method<drop_temp_table>("drop_temp_table(name)"),
-      method<add_column>("add_column(column_name, column_type)"),
-      method<drop_column>("drop_column(column_name)"),
-      method<rename_column>("rename_column(old_name, new_name)"),
-      method<list_fields>("list_fields()"),
-      method<get_column_dtype>("get_column_dtype(column_name)"),
+      method<drop_temp_table>("drop_temp_table(name)",
+                              "Remove a temporary table of this connection, if there is one of this name."),
+      method<add_column>("add_column(column_name, column_type)",
+                         "Add a column of NULLs to the current table.\n\n"
+                         "Raises ValueError for an unknown type, and OSError if the name is taken."),
+      method<drop_column>("drop_column(column_name)",
+                          "Remove a column from the current table. Raises OSError if it cannot be dropped."),
+      method<rename_column>("rename_column(old_name, new_name)",
+                            "Rename a column of the current table. Raises OSError if it is missing or the new\n"
+                            "name is taken."),
+      method<list_fields>("list_fields()", "Return the column names of the current table, without `_id`."),
+      method<get_column_dtype>("get_column_dtype(column_name)",
+                               "Return the name of a column's type, such as 'Int64', or None if the current table\n"
+                               "has no such column."),
   };
 }
 

@@ -315,18 +315,46 @@ std::optional<std::vector<int>> update_numeric_by_id_batch(Connection& connectio
 
 std::vector<Callable> write_methods() {
   return {
-      method<store>("store(data)"),
-      method<store_one>("store_one(row)"),
-      method<store_batch>("store_batch(data)"),
-      method<store_columnar>("store_columnar(columns)"),
-      method<store_one_memtable>("store_one_memtable(row)"),
-      method<store_one_delta<Sync::no>>("store_one_delta(row)"),
-      method<store_rows_delta>("store_rows_delta(rows)"),
-      method<store_one_delta<Sync::yes>>("store_one_delta_durable(row)"),
-      method<replace>("replace(id, data)"),
-      method<delete_row>("delete(id)"),
-      method<delete_batch>("delete_batch(ids)"),
-      method<update_numeric_by_id_inplace>("update_numeric_by_id_inplace(id, column, value)"),
+      method<store>("store(data)",
+                    "Add a row to the current table and return its `_id`. Unknown keys become new\n"
+                    "columns.\n\n"
+                    "Raises ValueError for a value that its column cannot take, and OSError for a\n"
+                    "violated constraint."),
+      method<store_one>("store_one(row)",
+                        "Like store(), but return the `_id` in a list. An empty row stores nothing and gives\n"
+                        "[]."),
+      method<store_batch>("store_batch(data)",
+                          "Add a list of rows as store() does, all or none, and return their ids."),
+      method<store_columnar>("store_columnar(columns)",
+                             "Add rows that are given as a list for each column, all or none, and return their\n"
+                             "ids.\n\n"
+                             "Raises what store() does, and ValueError if the lists differ in length."),
+      method<store_one_memtable>(
+          "store_one_memtable(row)",
+          "Keep a row in memory until the next other write, flush() or close(), and return\n"
+          "[id].\n\n"
+          "Returns None, and stores nothing, unless the row has exactly the table's columns and\n"
+          "the table has no constraints, indexes, blobs or vectors."),
+      method<store_one_delta<Sync::no>>("store_one_delta(row)", "Like store_rows_delta(), for one row."),
+      method<store_rows_delta>("store_rows_delta(rows)",
+                               "Append rows that fill every column of a plain table, and return their ids.\n\n"
+                               "Returns None, and stores nothing, for a NULL, a missing or unknown column, or a\n"
+                               "table with constraints, indexes, bytes or vectors."),
+      method<store_one_delta<Sync::yes>>("store_one_delta_durable(row)",
+                                         "Like store_one_delta(), followed by flush()."),
+      method<replace>("replace(id, data)",
+                      "Give a row new values, and NULL in the columns that `data` lacks. Returns whether\n"
+                      "the row exists.\n\n"
+                      "Raises what store() does."),
+      method<delete_row>("delete(id)", "Delete the row with this `_id`, and return whether it existed."),
+      method<delete_batch>("delete_batch(ids)",
+                           "Delete the rows with these ids. Returns False if ids were given and none of them\n"
+                           "existed."),
+      method<update_numeric_by_id_inplace>(
+          "update_numeric_by_id_inplace(id, column, value)",
+          "Set one number. Returns 1, or 0 if the row does not exist.\n\n"
+          "Returns None, and changes nothing, if the table has constraints or the column is\n"
+          "indexed or holds no numbers: use UPDATE then."),
       method<update_numeric_by_id_batch>("update_numeric_by_id_batch(ids, column, values)",
                                          R"(Batch numeric update for many `_id` rows in a single pass.
 
