@@ -64,13 +64,16 @@ install_python_packages() {
 
 # Builds the given targets, or all, of a preset of CMakePresets.json.
 build() {
-  local preset=$1 output
+  local preset=$1
   shift
   [ -f "build/$preset/build.ninja" ] || cmake --preset "$preset" --log-level=WARNING >/dev/null
   if [ -t 1 ]; then
     ninja -C "build/$preset" "$@"
-  elif ! output=$(ninja -C "build/$preset" "$@" 2>&1); then
-    fail "$(grep -v '^\[' <<<"$output")"
+  else
+    # A log gets every 20th step instead of all, and whatever else ninja and the compiler have to say.
+    NINJA_STATUS='[%f/%t] ' ninja -C "build/$preset" "$@" 2>&1 |
+      grep --line-buffered -vE '^\[([0-9]*[1-9]|[0-9]*[13579]0|0)/|^ninja: (Entering|no work)' >&2 ||
+      [ "${PIPESTATUS[0]}" = 0 ]
   fi
 }
 
