@@ -1,18 +1,23 @@
-"""Opens a database, loads a million sales, and asks it a few questions."""
+"""Opens a database, loads a million sales, and shows SQL, a CSV file, vector search and text search."""
 
 import random
 import tempfile
 import time
+from pathlib import Path
 
 import pyarrow as pa
+
 from _core import VrelStorage
 
 SALES = 1_000_000
 
 
 def load(db):
-    db.execute("CREATE TABLE item (id INT PRIMARY KEY, name TEXT NOT NULL, price DOUBLE CHECK (price > 0))")
-    db.execute("INSERT INTO item VALUES (1, 'pen', 2), (2, 'cup', 7.5), (3, 'ink', 12)")
+    db.execute("""CREATE TABLE item (id INT PRIMARY KEY, name TEXT NOT NULL, price DOUBLE CHECK (price > 0),
+                                     about TEXT, embedding FLOAT32_VECTOR)""")
+    db.execute("""INSERT INTO item VALUES (1, 'pen', 2, 'A steel pen that writes with any ink', [0.9, 0.1, 0.2]),
+                                          (2, 'cup', 7.5, 'A blue cup for tea or coffee', [0.1, 0.9, 0.1]),
+                                          (3, 'ink', 12, 'Blue ink, the ink that lasts', [0.7, 0.1, 0.6])""")
 
     random.seed(7)
     db.create_table("sale", {"city": "text", "item": "int64", "n": "int64"})
@@ -58,6 +63,30 @@ with tempfile.TemporaryDirectory() as directory:
     db.execute("ROLLBACK")
     ask(db, "After ROLLBACK", "SELECT COUNT(*) AS sales FROM sale")
 
-    stream = db._execute_arrow_ipc("SELECT * FROM item WHERE price > 5")
+    countries = Path(directory, "countries.csv")
+    countries.write_text("city,country\nOslo,Norway\nRome,Italy\nBern,Switzerland\nLima,Peru\n")
+    ask(
+        db,
+        "Sales by country, joined with a CSV file",
+        f"""SELECT c.country, COUNT(*) AS sales
+            FROM sale s JOIN '{countries}' c ON c.city = s.city GROUP BY c.country ORDER BY sales DESC""",
+    )
+
+    db.use_table("item")  # A vector search reads the current table.
+    ask(
+        db,
+        "Vector search: the two items nearest to [1, 0, 0]",
+        "SELECT name, ROUND(dist, 3) AS distance FROM topk_distance(embedding, [1, 0, 0], 2, 'cosine')",
+    )
+
+    db.execute("CREATE FTS INDEX ON item (about)")
+    ask(
+        db,
+        "Text search for 'ink', the best first",
+        "SELECT name, ROUND(FTS_SCORE(), 3) AS score FROM item WHERE MATCH('ink') ORDER BY score DESC",
+    )
+    ask(db, "Text search for 'cofee', with its typo", "SELECT name FROM item WHERE FUZZY_MATCH('cofee')")
+
+    stream = db._execute_arrow_ipc("SELECT name, price FROM item WHERE price > 5")
     print("\nAs Arrow data, for pyarrow or polars:", pa.ipc.open_stream(stream).read_all(), sep="\n")
     db.close()
