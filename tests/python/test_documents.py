@@ -1,14 +1,24 @@
-"""The examples in the documents show what really happens, and the programs in examples/ run."""
+"""The documents and type stubs are complete and show what really happens, and the programs in examples/ run."""
 
 import doctest
+import inspect
 import re
 import subprocess
 import sys
 from pathlib import Path
 
 import pytest
+import vrel_probe
+
+import _core
 
 ROOT = Path(__file__).parents[2]
+CALLABLES = {
+    name: member
+    for owner in (_core, _core.VrelStorage, _core.ScheduledHandle)
+    for name, member in vars(owner).items()
+    if not name.startswith("__")
+}
 
 
 @pytest.mark.parametrize("page", [ROOT / "README.md", *sorted(ROOT.glob("docs/*.md"))], ids=lambda page: page.name)
@@ -26,3 +36,32 @@ def test_the_examples_of_a_page_give_what_they_show(page, tmp_path, monkeypatch)
 @pytest.mark.parametrize("program", sorted(ROOT.glob("examples/*.py")), ids=lambda program: program.name)
 def test_an_example_runs(program, tmp_path):
     subprocess.run([sys.executable, program], cwd=tmp_path, check=True)
+
+
+def test_everything_in_the_module_has_a_docstring():
+    assert [name for name, member in CALLABLES.items() if not member.__doc__] == []
+
+
+def test_every_public_call_is_documented_with_its_signature():
+    page = (ROOT / "docs/python.md").read_text()
+    calls = [
+        name + re.sub(r"self, /(, )?", "", str(inspect.signature(member))).replace("'", '"').replace("Ellipsis", "...")
+        for name, member in CALLABLES.items()
+        if not name.startswith("_") and member is not _core.ScheduledHandle
+    ]
+    assert [call for call in calls if f"`{call}`" not in page] == []
+
+
+def test_every_sql_function_has_an_example():
+    examples = "".join(re.findall(r"(?m)^(?:>>>|\.\.\.) .*", (ROOT / "docs/sql.md").read_text()))
+    # The probe lists the scalar functions. Aggregates and window functions are the names in their tables.
+    operators = ROOT / "src/query/operators"
+    aggregates = re.findall(r'\.name = "(\w+)"', (operators / "aggregate/aggregate.cpp").read_text())
+    windows = re.findall(r'\{"([A-Z_]+)", ', (operators / "window.cpp").read_text())
+    assert "SUM" in aggregates and "RANK" in windows
+    assert {*vrel_probe.functions(), *aggregates, *windows} - set(re.findall(r"(\w+)\(", examples)) == set()
+
+
+def test_the_type_stubs_match_the_module(tmp_path, monkeypatch):
+    monkeypatch.setenv("MYPYPATH", str(ROOT))
+    subprocess.run([sys.executable, "-m", "mypy.stubtest", "_core"], cwd=tmp_path, check=True)
