@@ -15,7 +15,7 @@ struct AutoFlush {
 struct Unflushed {
   uint64_t memtable_rows = 0;
   uint64_t memtable_bytes = 0;
-  bool changed_by_id = false;  // Rows were updated or deleted since the last `flush`.
+  bool changed_by_id = false;  // A method without SQL has updated or deleted rows since the last `flush`.
 };
 
 }  // namespace quorvane

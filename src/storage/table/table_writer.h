@@ -80,7 +80,6 @@ class TableWriter {
     uint64_t bytes = 0;                         // The size of the inserted rows among the changes.
     std::shared_ptr<const TableImage> spilled;  // Includes the spilled row groups; `rows` is then based on it.
     bool adds_columns = false;
-    bool names_rows = false;
     uint64_t last_id = 0;                 // The highest id assigned so far.
     std::vector<Value> row;               // For insert_row.
     std::vector<std::string> violations;  // For flush_memtable: one for each row that is given up.
@@ -127,7 +126,8 @@ class TableWriter {
 /// Computes a change from the table's snapshot, under the lock.
 using Plan = FunctionRef<ChangeSet(const Snapshot& now)>;
 
-/// Locks, plans, applies and publishes. All changes outside transactions come through here.
+/// Locks, plans, applies and publishes. The methods without SQL write through here, and a change of theirs that
+/// names rows counts as pending until the next `flush`.
 Applied write(const TableRef&, Plan, CallContext&);
 
 /// Does the same for a ready change. Inserting this way builds no snapshot.
