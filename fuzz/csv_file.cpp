@@ -5,6 +5,8 @@
 
 #include <cstdlib>
 
+#include <arrow/type.h>
+
 #include "data/concatenate.h"
 #include "files/csv/csv_table.h"
 #include "files/input/input_file.h"
