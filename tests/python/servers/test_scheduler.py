@@ -1,6 +1,7 @@
 """Statements in the background. Each test runs on a thread of its own, since a scheduler belongs to its thread."""
 
 import functools
+import os
 import subprocess
 import sys
 import threading
@@ -133,6 +134,7 @@ def test_a_new_scheduler_waits_for_running_jobs_and_drops_the_others(t):
 
 
 @on_own_thread
+@pytest.mark.skipif("san.so" in os.environ.get("LD_PRELOAD", ""), reason="a fork may copy a lock of the sanitizer")
 def test_a_forked_child_has_no_scheduler(t):
     def child():
         inherited = get_scheduler_status(), waiting.wait()
