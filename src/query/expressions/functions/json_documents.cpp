@@ -5,6 +5,7 @@
 
 #include <simdjson.h>
 
+#include <map>
 #include <nlohmann/json.hpp>
 
 #include "base/numbers.h"
@@ -193,6 +194,28 @@ void append_elements(TextWriter& out, Text array) {
   }
 }
 
+/// Serializes a value of a valid document like `serialized`, but without the tree, in which an integer beyond 64 bits
+/// would become a float.
+std::string serialized_exactly(Text value) {
+  value = trim(value);
+  std::string items;
+  auto add = [&](const std::string& item) { items.append(items.empty() ? "" : ",").append(item); };
+  if (value.starts_with('[')) {
+    for (JsonScanner scanner(value); auto element = scanner.next_element();) add(serialized_exactly(*element));
+    return concat("[", items, "]");
+  }
+  if (value.starts_with('{')) {
+    std::map<std::string, Text> members;
+    for (JsonScanner scanner(value); auto member = scanner.next_member();)
+      members[text_of(member->first)] = member->second;
+    for (const auto& [name, member] : members) add(concat(serialized(name), ":", serialized_exactly(member)));
+    return concat("{", items, "}");
+  }
+  const Json scalar = Json::parse(value);
+  const bool is_large_integer = scalar.is_number_float() && value.find_first_of(".eE") == Text::npos;
+  return is_large_integer ? std::string(value) : serialized(scalar);
+}
+
 /// Finds members in one document after the other. A copy starts with a parser of its own.
 class MemberFinder {
  public:
@@ -256,7 +279,12 @@ class MemberFinder {
     optional<Json> document = parse_document(json_);
     const Json* value = document ? find_descendant(*document, names) : nullptr;
     if (!value || value->is_null()) return false;
-    out.append(value->is_string() ? value->get<std::string>() : serialized(*value));
+    if (value->is_string())
+      out.append(value->get<std::string>());
+    else if (error_)  // The document has a very large number. The empty path finds all of it.
+      out.append(serialized_exactly(find_as_written(json_, names).value_or(json_)));
+    else
+      out.append(serialized(*value));
     return true;
   }
 
