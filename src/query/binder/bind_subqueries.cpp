@@ -18,6 +18,14 @@ bool can_run_for_all_keys(const BoundSelect& select) {
   return !groups && select.keeps_every_row_in_order();
 }
 
+/// Returns null unless the expression is a subquery.
+const sql::SelectStatement* statement_of(const sql::SqlExpr& expr) {
+  if (auto* scalar = expr.as<sql::ScalarSubquery>()) return scalar->stmt.get();
+  if (auto* exists = expr.as<sql::ExistsSubquery>()) return exists->stmt.get();
+  if (auto* in = expr.as<sql::InSubquery>()) return in->stmt.get();
+  return nullptr;
+}
+
 }  // namespace
 
 BoundPtr SelectBinder::bind_subquery(const sql::SelectStatement& statement, SubqueryUse use, Clause clause,
@@ -66,9 +74,10 @@ BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectSta
     return reader;
   }
 
-  const bool is_scalar = subquery.use == SubqueryUse::scalar;
+  subquery.is_conditional = std::ranges::count(conditional_subqueries_, &statement) > 0;
+  const bool defers_errors = subquery.defers_errors();
   const Slot slot = add_correlated(inner, statement, std::move(subquery), type);
-  if (!is_scalar) return slots().reading(slot);
+  if (!defers_errors) return slots().reading(slot);
   const Slot errors = slots().add({arrow::utf8(), {slot}});
   return make_values_or_error(slots().reading(slot), slots().reading(errors));
 }
@@ -78,23 +87,25 @@ Slot SelectBinder::add_correlated(SelectBinder& inner, const sql::SelectStatemen
   subquery.type = slots()[inner.select_->output.front().slot].type;
   for (const OuterUse& use : inner.outer_uses_) subquery.outer_values.push_back(use.value);
   subquery.bind = inner.rebinder(statement);
-  if (inner.can_be_decorrelated() && !std::ranges::count(conditional_subqueries_, &statement))
-    subquery.select = inner.finish();
+  if (inner.can_be_decorrelated()) subquery.select = inner.finish();
   Slots inputs = slot_union(subquery.tested ? columns_read(*subquery.tested) : Slots{}, subquery.outer_values);
   return slots().add(
       {type, std::move(inputs), nullptr, std::make_shared<const CorrelatedSubquery>(std::move(subquery))});
 }
 
-/// Notes the scalar subqueries that some rows may not reach, as in a branch of CASE. Only one that runs for each value
-/// on its own can keep its errors to the rows that do.
+/// Notes the subqueries that some rows may not reach, as in a branch of CASE. They must keep their errors to the rows
+/// that do.
 void SelectBinder::note_conditional_subqueries(const sql::SqlExpr& expr) {
   auto* chain = expr.as<sql::BinaryOp>();
-  if (!expr.is<sql::Case>() && !expr.is<sql::Function>() && !(chain && chain->precedence() == sql::Precedence::Or))
-    return;
+  // The conjuncts of WHERE become filters of their own, each of which sees only the rows that those before it left.
+  const bool is_where = select_->statement && select_->statement->where_clause.get() == &expr;
+  const bool short_circuits = chain && (chain->precedence() == sql::Precedence::Or ||
+                                        (chain->precedence() == sql::Precedence::And && !is_where));
+  if (!expr.is<sql::Case>() && !expr.is<sql::Function>() && !short_circuits) return;
   sql::for_each_expr(expr, [&](const sql::SqlExpr& part) {
-    auto* scalar = part.as<sql::ScalarSubquery>();
-    if (scalar) conditional_subqueries_.push_back(scalar->stmt.get());
-    return scalar ? sql::Walk::past : sql::Walk::inside;
+    const sql::SelectStatement* subquery = statement_of(part);
+    if (subquery) conditional_subqueries_.push_back(subquery);
+    return subquery ? sql::Walk::past : sql::Walk::inside;
   });
 }
 

@@ -205,8 +205,7 @@ struct BoundSelect {
   }
 };
 
-/// A subquery whose value depends on the outer row. A scalar one also fills the slot after its own, with deferred
-/// errors (see deferred_errors.h).
+/// A subquery whose value depends on the outer row.
 struct CorrelatedSubquery {
   /// Binds the subquery again, with one value for each of `outer_values`.
   using Rebinder = std::function<BoundQuery(const std::vector<ArrayPtr>&)>;
@@ -220,6 +219,11 @@ struct CorrelatedSubquery {
   /// The subquery as it reads `outer_values`. Null unless only its WHERE does, and it could run for all of them at
   /// once.
   SelectPtr select = nullptr;
+  /// Some rows may not reach it, as in a branch of CASE. A speculative run ignores that, and leaves this false.
+  bool is_conditional = false;
+
+  /// Tells whether it also fills the slot after its own, with deferred errors (see deferred_errors.h).
+  bool defers_errors() const { return use == SubqueryUse::scalar || is_conditional; }
 };
 
 }  // namespace quorvane

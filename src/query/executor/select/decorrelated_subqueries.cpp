@@ -118,7 +118,6 @@ class DecorrelatedSubquery {
 
   /// Runs the subquery now. Afterwards any thread may call `look_up_keys`.
   void run_for_all_keys() {
-    context_.speculation = Speculation::used;
     if (in_operands_) {
       cut_.outer_keys.push_back(in_operands_->first);
       cut_.inner_keys.push_back(in_operands_->second);
@@ -153,7 +152,6 @@ class DecorrelatedSubquery {
     // One match is enough for existence, and a further condition may give each outer row many.
     const bool is_semi_join =
         asks_existence() && !cut_.has_only_keys() && context_.speculation != Speculation::forbidden;
-    if (is_semi_join) context_.speculation = Speculation::used;
     run(is_semi_join ? semi_joined_with(subquery_, cut_, std::move(outer), membership)
                      : joined_with(subquery_, std::move(outer), number, membership),
         {number});

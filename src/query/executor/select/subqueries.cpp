@@ -25,31 +25,37 @@ class SubqueryRunner {
         outer_(batch_of(subquery.outer_values, scope, rows)),
         groups_(number_groups(outer_, all_positions(*outer_->schema()), context)) {}
 
-  [[gnu::noinline]] ArrayPtr existences() const {
-    std::vector<ArrayPtr> answers;
-    for (uint32_t row : groups_.first_rows) answers.push_back(run_for(row));
-    return for_each_row(arrow::boolean(), answers);
+  /// Returns the columns of a scalar subquery or of EXISTS.
+  [[gnu::noinline]] std::vector<ArrayPtr> values() {
+    const TypePtr type = subquery_.use == SubqueryUse::scalar ? subquery_.type : arrow::boolean();
+    std::vector<ArrayPtr> values;
+    for (uint32_t row : groups_.first_rows) values.push_back(run_or_defer(row, type));
+    return with_errors(for_each_row(type, values));
   }
 
-  [[gnu::noinline]] std::vector<ArrayPtr> scalars() const {
-    std::vector<ArrayPtr> values, errors;
-    for (uint32_t row : groups_.first_rows) {
-      const FallibleValues outcome = attempt([&] { return run_for(row); }, subquery_.type);
-      values.push_back(outcome.values);
-      errors.push_back(outcome.errors);
-    }
-    return {for_each_row(subquery_.type, values), for_each_row(arrow::utf8(), errors)};
-  }
-
-  [[gnu::noinline]] ArrayPtr memberships(const arrow::Array& tested) const {
+  /// Returns the columns of IN.
+  [[gnu::noinline]] std::vector<ArrayPtr> memberships(const arrow::Array& tested) {
     std::vector<std::vector<uint32_t>> members(groups_.first_rows.size());
     for (uint32_t row = 0; row < tested.length(); ++row) members[groups_.group_of_row[row]].push_back(row);
     BoolWriter found(tested.length());
-    for (const std::vector<uint32_t>& rows : members) mark_members(tested, rows, run_for(rows.front()), found);
-    return found.finish();
+    for (const std::vector<uint32_t>& rows : members)
+      mark_members(tested, rows, run_or_defer(rows.front(), subquery_.type), found);
+    return with_errors(found.finish());
   }
 
  private:
+  ArrayPtr run_or_defer(uint32_t row, const TypePtr& type) {
+    if (!subquery_.defers_errors()) return run_for(row);
+    const FallibleValues outcome = attempt([&] { return run_for(row); }, type);
+    errors_.push_back(outcome.errors);
+    return outcome.values;
+  }
+
+  std::vector<ArrayPtr> with_errors(ArrayPtr values) const {
+    if (!subquery_.defers_errors()) return {std::move(values)};
+    return {std::move(values), for_each_row(arrow::utf8(), errors_)};
+  }
+
   [[gnu::noinline]] ArrayPtr for_each_row(const TypePtr& type, const std::vector<ArrayPtr>& one_for_each_run) const {
     return take_rows(*concatenate(type, one_for_each_run, context_), groups_.group_of_row, context_);
   }
@@ -74,7 +80,29 @@ class SubqueryRunner {
   ExecutorContext& context_;
   const BatchPtr outer_;
   const GroupAssignment groups_;
+  std::vector<ArrayPtr> errors_;  // One for each run, if the subquery defers errors.
 };
+
+Computation for_each_value(Slot slot, const CorrelatedSubquery& subquery, ExecutorContext& context) {
+  auto compute = [&subquery, &context](const Scope& scope, const RowSelection& rows) {
+    SubqueryRunner runner(subquery, scope, rows, context);
+    return subquery.tested ? runner.memberships(*evaluate(*subquery.tested, scope, rows, context)) : runner.values();
+  };
+  return {result_slots(slot, subquery), compute, true};
+}
+
+/// A join can't tell which outer rows an error belongs to. So if it fails, the subquery runs for each value after all.
+Computation with_fallback(Computation join, Computation each_value) {
+  auto compute = [join, each_value](const Scope& scope, const RowSelection& rows) {
+    std::vector<ArrayPtr> columns;
+    const FallibleValues outcome =
+        attempt([&] { return (columns = join.values(scope, rows)).front(); }, arrow::boolean());
+    if (outcome.errors->IsValid(0)) return each_value.values(scope, rows);
+    if (columns.size() == 1) columns.push_back(make_null_array(arrow::utf8(), rows.count));  // EXISTS or IN.
+    return columns;
+  };
+  return {join.slots, compute, true};
+}
 
 }  // namespace
 
@@ -100,16 +128,15 @@ ArrayPtr run_subquery(const BoundSelect& select, SubqueryUse use, SlotTable& slo
 Computation correlated_subquery(Slot slot, Relation& outer, Execution& execution) {
   const SlotTable& slots = execution.run_state().slots;
   const CorrelatedSubquery& subquery = *slots[slot].subquery;
-  if (std::optional<Correlation> cut = cut_correlation(subquery, slots))
-    return decorrelated_subquery(slot, std::move(*cut), outer, execution);
+  ExecutorContext& context = execution.context();
+  // The subquery runs for all outer rows, on the guess that each of them reaches it.
+  if (context.speculation == Speculation::allowed) context.speculation = Speculation::used;
 
-  auto for_each_value = [&subquery, &context = execution.context()](const Scope& scope, const RowSelection& rows) {
-    const SubqueryRunner runner(subquery, scope, rows, context);
-    if (subquery.use == SubqueryUse::scalar) return runner.scalars();
-    return std::vector{subquery.tested ? runner.memberships(*evaluate(*subquery.tested, scope, rows, context))
-                                       : runner.existences()};
-  };
-  return {result_slots(slot, subquery), for_each_value, true};
+  std::optional<Correlation> cut = cut_correlation(subquery, slots);
+  if (!cut) return for_each_value(slot, subquery, context);
+  Computation decorrelated = decorrelated_subquery(slot, std::move(*cut), outer, execution);
+  if (!subquery.is_conditional) return decorrelated;
+  return with_fallback(std::move(decorrelated), for_each_value(slot, subquery, context));
 }
 
 Error many_rows() { return Error{ErrorKind::invalid_data, "Scalar subquery returned more than one row"}; }
@@ -127,7 +154,7 @@ BatchPtr batch_of(const Slots& slots, const Scope& scope, const RowSelection& ro
 }
 
 Slots result_slots(Slot slot, const CorrelatedSubquery& subquery) {
-  return subquery.use == SubqueryUse::scalar ? Slots{slot, slot + 1} : Slots{slot};
+  return subquery.defers_errors() ? Slots{slot, slot + 1} : Slots{slot};
 }
 
 }  // namespace quorvane

@@ -24,7 +24,7 @@ Error many_rows();
 BatchPtr batch_of(std::vector<ArrayPtr> columns, int64_t rows);
 BatchPtr batch_of(const Slots&, const Scope&, const RowSelection&);
 
-/// Returns the slots that a subquery fills: its own and, for a scalar one, that of its deferred errors.
+/// Returns the slots that a subquery fills: its own and, if it defers errors, theirs.
 Slots result_slots(Slot, const CorrelatedSubquery&);
 
 }  // namespace quorvane
