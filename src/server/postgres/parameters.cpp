@@ -211,12 +211,23 @@ std::vector<sql::Parameter> decode_parameters(std::span<const ScannedStatement> 
 
 std::vector<sql::Parameter> stand_in_parameters(const ScannedStatement& statement) {
   std::vector<sql::Parameter> parameters(max_bind_parameter_index({&statement, 1}));
+  bool in_array = false, in_topk = false;
   for (size_t at = 0; at < statement.size(); ++at) {
-    const std::optional<uint16_t> number = statement[at].parameter_number();
+    const Lexeme &lexeme = statement[at], &before = statement[at - 1];
+    if (lexeme.is("[") || lexeme.is("]")) in_array = lexeme.is("[");
+    if (lexeme.is("(") || lexeme.is(")")) in_topk = lexeme.is("(") && before.is("TOPK_DISTANCE");
+    const std::optional<uint16_t> number = lexeme.parameter_number();
     if (!number) continue;
-    const Lexeme& before = statement[at - 1];
-    if (before.is("LIMIT") || before.is("OFFSET")) parameters[*number - 1] = {Value::int64(0)};
-    if (before.is("LIKE") || before.is("REGEXP") || before.is("RLIKE")) parameters[*number - 1] = {Value::string("")};
+    const Lexeme& function = statement[at - 2];
+    const bool is_text_query =
+        before.is("(") && (function.is("MATCH") || function.is("FUZZY_MATCH") || function.is("FTS_SCORE"));
+    Value& value = parameters[*number - 1].value;
+    if (in_array || before.is("LIMIT") || before.is("OFFSET"))
+      value = Value::int64(0);
+    else if (is_text_query || before.is("LIKE") || before.is("REGEXP") || before.is("RLIKE"))
+      value = Value::string("");
+    else if (in_topk)  // The metric is the last argument, and k stands before it.
+      value = statement[at + 1].is(")") ? Value::string("l2") : Value::int64(1);
   }
   return parameters;
 }

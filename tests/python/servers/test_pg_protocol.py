@@ -114,6 +114,18 @@ def test_describe_changes_nothing_and_reports_no_error(wire, shop):
     assert shop.sql("SELECT * FROM t").num_rows == 3
 
 
+def test_searches_are_described_before_their_parameters_are_bound(wire, shop):
+    shop.sql("CREATE TABLE e (v FLOAT16_VECTOR); INSERT INTO e VALUES ([1, 0]); CREATE FTS INDEX ON t")
+    for text, expected in [
+        ("SELECT city, FTS_SCORE() AS s FROM t WHERE MATCH($1)", ["city", "s"]),
+        ("SELECT FTS_SCORE($1) AS s FROM t WHERE FUZZY_MATCH($2)", ["s"]),
+        ("SELECT L2_DISTANCE(v, [$1, -$2]) AS d FROM e", ["d"]),
+        ("SELECT explode_rename(topk_distance(v, [$1, $2], $3, $4), 'id', 'd') FROM e", ["id", "d"]),
+    ]:
+        rows = wire.send(parse(text), DESCRIBE_STATEMENT, SYNC)[2]
+        assert rows != "n" and [name for name, _, _ in rows[1]] == expected, text
+
+
 def test_a_description_never_goes_stale(wire, shop):
     def described(text, *values):
         return [column[:2] for column in wire.send(parse(text), bind(values), DESCRIBE_PORTAL, SYNC)[2][1]]
