@@ -29,6 +29,18 @@ void suspect_all_rows(FtsIndexState& state, RowId highest) {
   state.rows.update(std::move(rows));
 }
 
+/// Wraps a background job so that it does not fail because its table has gone. The error would otherwise be reported
+/// for the next table of that name.
+auto while_table_exists(Table& table, auto job) {
+  return [&table, job](CallContext& context) {
+    try {
+      job(context);
+    } catch (const Error&) {
+      if (table.database()->find_table(table.name())) throw;
+    }
+  };
+}
+
 }  // namespace
 
 FtsEngine::FtsEngine(TablePtr table) : table_(std::move(table)) {
@@ -173,7 +185,8 @@ void FtsEngine::backfill(CallContext& context) {
     updating.unlock();
     start_background_flush(job);
   };
-  if (files_ && snapshot->live_rows > kMaxRowsInForeground) return backfill_thread_.start(index_rows, context);
+  if (files_ && snapshot->live_rows > kMaxRowsInForeground)
+    return backfill_thread_.start(while_table_exists(*table_, index_rows), context);
   index_rows(context);
   if (state()->documents == 0) flush_thread_.wait(context);  // An empty index has its file when the call returns.
 }
@@ -295,7 +308,7 @@ void FtsEngine::start_background_flush(CallContext& context) {
       throw Error{ErrorKind::other, "VrelFTS background flush error: flush thread panicked"};
     }
   };
-  flush_thread_.start(job, context);
+  flush_thread_.start(while_table_exists(*table_, job), context);
 }
 
 void FtsEngine::join_background_threads(CallContext& context) {

@@ -41,8 +41,10 @@ void append_to(const Path& path, uint64_t end, std::string_view bytes, Sync sync
   if (sync == Sync::yes) file.sync();
 }
 
+/// Creates the folder of the indexes, but does not bring back a database that has been removed.
 File open_lock_file(const Path& path) {
-  if (!file_stamp(path.parent_path())) make_directories(path.parent_path());
+  if (const Path folder = path.parent_path(); !file_stamp(folder) && file_stamp(folder.parent_path()))
+    make_directories(folder);
   return File(path, File::Mode::create);
 }
 

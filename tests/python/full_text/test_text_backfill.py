@@ -81,6 +81,19 @@ def test_the_error_of_a_backfill_goes_to_the_next_search_once(tmp_path, large):
     index.flush()
 
 
+def test_a_backfill_whose_folder_has_gone_leaves_no_error_for_the_next_table(tmp_path, tmp_path_factory, large):
+    vrel_probe.Session(tmp_path).sql("CREATE FTS INDEX ON t")
+    index = vrel_probe.TextIndex(tmp_path, "t")
+    tmp_path.rename(tmp_path_factory.mktemp("moved"))
+    while index.is_backfilling():
+        time.sleep(0.001)
+    time.sleep(0.2)  # The background flush follows.
+    session = vrel_probe.Session(tmp_path)
+    session.sql("CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('common'); CREATE FTS INDEX ON t")
+    assert count(session) == 1
+    index.flush()
+
+
 @pytest.mark.threads
 def test_threads_that_write_search_and_flush_find_their_own_rows(tmp_path):
     Connection(tmp_path).sql("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t WITH (lazy_load = true)")
