@@ -9,7 +9,8 @@ namespace {
 constexpr size_t kStampBytes = 16;
 
 std::string make_table_and_stats() {
-  run_sql("CREATE TABLE t AS SELECT 7 AS n, 1.5 AS x, CAST('2024-03-05' AS DATE) AS born; SELECT SUM(n) FROM t");
+  run_sql("CREATE TABLE source (n INT, x DOUBLE, born DATE); INSERT INTO source VALUES (7, 1.5, '2024-03-05')");
+  run_sql("CREATE TABLE t AS SELECT * FROM source; SELECT SUM(n) FROM t");
   return *read_file(scratch_directory() / "t.vrel.stats");
 }
 

@@ -7,7 +7,7 @@ namespace quorvane::fuzz {
 std::vector<std::string> seeds() {
   run_sql(
       "CREATE TABLE t AS WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM c WHERE n < 70) "
-      "SELECT n, n * 0.5 AS x, MOD(n, 3) * 1.5 AS few, n > 9 AS flag, CONCAT('a', n) AS name, "
+      "SELECT n, n * 0.5 AS x, 1.5 * MOD(n, 3) AS few, IF(n > 9, TRUE, FALSE) AS flag, CONCAT('a', n) AS name, "
       "IF(n > 5, 'Oslo', NULL) AS city FROM c");
   return {*read_file(scratch_directory() / "t.vrel")};
 }
