@@ -7,8 +7,8 @@
 #include <random>
 
 #include "base/error.h"
-#include "base/numbers.h"
 #include "base/fork.h"
+#include "base/numbers.h"
 #include "data/cell.h"
 #include "data/coerce.h"
 #include "storage/snapshot/live_rows.h"
