@@ -1,8 +1,11 @@
 // The one source of libquorvane_parquet.so. It must use nothing of the engine but inline code.
 
 #include <arrow/array.h>
+#include <arrow/compute/cast.h>
 #include <arrow/memory_pool.h>
 #include <arrow/record_batch.h>
+#include <arrow/util/config.h>
+#include <arrow/util/key_value_metadata.h>
 #include <arrow/util/thread_pool.h>
 #include <parquet/arrow/reader.h>
 #include <parquet/arrow/schema.h>
@@ -85,12 +88,19 @@ struct GroupReader {
   arrow::ProxyMemoryPool counted{arrow::default_memory_pool()};
   arrow::CappedMemoryPool page_pool;
   std::unique_ptr<parquet::arrow::FileReader> file;
+  std::unique_ptr<parquet::arrow::FileReader> file_without_arrow_types;
 };
+
+/// The Arrow that Python 3.10 gets fails at a NULL among fixed-size lists. They are read as plain lists there, and
+/// cast.
+bool is_read_as_list(const arrow::DataType& type) {
+  return ARROW_VERSION_MAJOR < 27 && type.id() == arrow::Type::FIXED_SIZE_LIST;
+}
 
 class Column final : public ParquetColumn {
  public:
-  Column(std::shared_ptr<GroupReader> group, std::unique_ptr<arrow::RecordBatchReader> batches)
-      : group_(std::move(group)), batches_(std::move(batches)) {}
+  Column(std::shared_ptr<GroupReader> group, std::unique_ptr<arrow::RecordBatchReader> batches, TypePtr type)
+      : group_(std::move(group)), batches_(std::move(batches)), type_(std::move(type)) {}
 
   arrow::Result<ArrayPtr> next() override {
     return catching([&]() -> arrow::Result<ArrayPtr> {
@@ -98,6 +108,7 @@ class Column final : public ParquetColumn {
       if (!batch) return nullptr;
       const ArrayPtr& values = batch->columns().front();
       ARROW_RETURN_NOT_OK(validate(*values));
+      if (is_read_as_list(*type_)) return arrow::compute::Cast(*values, type_);
       return values;
     });
   }
@@ -105,6 +116,7 @@ class Column final : public ParquetColumn {
  private:
   std::shared_ptr<GroupReader> group_;
   std::unique_ptr<arrow::RecordBatchReader> batches_;
+  TypePtr type_;
 };
 
 class InputParquetFile final : public ParquetFile {
@@ -113,14 +125,21 @@ class InputParquetFile final : public ParquetFile {
 
   arrow::Status read_footer() {
     ARROW_ASSIGN_OR_RAISE(file_bytes_, source_->GetSize());
-    ARROW_ASSIGN_OR_RAISE(const auto reader, open_reader(arrow_reader_properties(), arrow::default_memory_pool()));
+    ARROW_ASSIGN_OR_RAISE(const auto reader,
+                          open_reader(nullptr, arrow_reader_properties(), arrow::default_memory_pool()));
     metadata_ = reader->parquet_reader()->metadata();
     ARROW_RETURN_NOT_OK(reader->GetSchema(&schema_));
     for (const parquet::arrow::SchemaField& field : reader->manifest().schema_fields)
       add_leaves(field, leaves_.emplace_back());
     for (int group = 0; group < metadata_->num_row_groups(); ++group)
       group_rows_.push_back(metadata_->RowGroup(group)->num_rows());
-    return arrow::Status::OK();
+    if (std::ranges::none_of(schema_->fields(), [](const auto& field) { return is_read_as_list(*field->type()); }))
+      return arrow::Status::OK();
+    metadata_without_arrow_types_ =
+        parquet::ParquetFileReader::Open(source_, reader_properties(file_bytes_, arrow::default_memory_pool()))
+            ->metadata();
+    return const_cast<arrow::KeyValueMetadata&>(*metadata_without_arrow_types_->key_value_metadata())
+        .Delete("ARROW:schema");
   }
 
   ArrowSchemaPtr schema() const override { return schema_; }
@@ -164,11 +183,17 @@ class InputParquetFile final : public ParquetFile {
           properties.set_read_dictionary(leaf, has_small_dictionary(*chunks->ColumnChunk(leaf)));
       }
       const auto reader = std::make_shared<GroupReader>(budget);
-      ARROW_ASSIGN_OR_RAISE(reader->file, open_reader(properties, &reader->page_pool));
+      ARROW_ASSIGN_OR_RAISE(reader->file, open_reader(metadata_, properties, &reader->page_pool));
+      if (metadata_without_arrow_types_) {
+        ARROW_ASSIGN_OR_RAISE(reader->file_without_arrow_types,
+                              open_reader(metadata_without_arrow_types_, properties, &reader->page_pool));
+      }
       Columns columns;
       for (int field : fields) {
-        ARROW_ASSIGN_OR_RAISE(auto batches, reader->file->GetRecordBatchReader({group}, leaves_[field]));
-        columns.push_back(std::make_unique<Column>(reader, std::move(batches)));
+        const TypePtr& type = schema_->field(field)->type();
+        const auto& file = is_read_as_list(*type) ? reader->file_without_arrow_types : reader->file;
+        ARROW_ASSIGN_OR_RAISE(auto batches, file->GetRecordBatchReader({group}, leaves_[field]));
+        columns.push_back(std::make_unique<Column>(reader, std::move(batches), type));
       }
       return columns;
     });
@@ -181,14 +206,17 @@ class InputParquetFile final : public ParquetFile {
   }
 
   arrow::Result<std::unique_ptr<parquet::arrow::FileReader>> open_reader(
-      const parquet::ArrowReaderProperties& properties, arrow::MemoryPool* page_pool) const {
-    auto pages = parquet::ParquetFileReader::Open(source_, reader_properties(file_bytes_, page_pool), metadata_);
+      std::shared_ptr<parquet::FileMetaData> metadata, const parquet::ArrowReaderProperties& properties,
+      arrow::MemoryPool* page_pool) const {
+    auto pages =
+        parquet::ParquetFileReader::Open(source_, reader_properties(file_bytes_, page_pool), std::move(metadata));
     return parquet::arrow::FileReader::Make(arrow::default_memory_pool(), std::move(pages), properties);
   }
 
   std::shared_ptr<arrow::io::RandomAccessFile> source_;
   int64_t file_bytes_ = 0;
   std::shared_ptr<parquet::FileMetaData> metadata_;
+  std::shared_ptr<parquet::FileMetaData> metadata_without_arrow_types_;  // Null unless a field `is_read_as_list`.
   ArrowSchemaPtr schema_;
   std::vector<std::vector<int>> leaves_;  // For each field.
   std::vector<int64_t> group_rows_;
