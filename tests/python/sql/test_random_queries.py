@@ -77,8 +77,9 @@ def check(query, connection, session, reference):
         ours = connection.sql(text)
         ours.validate(full=True)
         assert [(field.name, str(field.type)) for field in ours.schema] == session.describe(text)
-        theirs = reference.sql(query.text.theirs).to_arrow_table()
-        assert rows_of(ours, query.ordered) == rows_of(theirs, query.ordered)
+        with contextlib.suppress(duckdb.NotImplementedException):  # It can't flatten every correlated subquery.
+            theirs = reference.sql(query.text.theirs).to_arrow_table()
+            assert rows_of(ours, query.ordered) == rows_of(theirs, query.ordered)
         in_order = query.ordered or text.count(" JOIN ") < 2  # Tiny sizes make several joins run in another order.
         with one_worker_and_tiny_sizes():
             assert rows_of(session.sql(text, fast_paths=False), in_order) == rows_of(ours, in_order)

@@ -67,14 +67,16 @@ def test_integrity_check_reports_damage_as_rows(tmp_path):
     database.create("t", {"n": "Int64"}, pa.table({"n": range(200_000)}))
     database.session().sql("UPDATE t SET n = NULL WHERE _id = 1")
     file = tmp_path / "t.vrel"
-    whole = file.read_bytes()
 
-    def statuses(content):
-        database.close()
-        file.write_bytes(content)
+    def statuses(content=None):
+        if content:
+            database.close()
+            file.write_bytes(content)
         return dict(zip(*database.session().sql("PRAGMA integrity_check(t)").to_pydict().values()))
 
-    assert statuses(whole)["wal_valid"] == "ok (3 records)"
+    assert statuses()["wal_valid"] == "ok (3 records)"
+    database.close()
+    whole = file.read_bytes()
     assert statuses(b"GLRV".join(whole.rsplit(b"VRLG", 1)))["data_readable"].startswith("FAIL: ")
     assert statuses(whole[:128])["storage_open"].startswith("FAIL: ")
     assert list(statuses(whole[:100]).values()) == ["ok", "FAIL: File too small (100 bytes, minimum 128)"]
