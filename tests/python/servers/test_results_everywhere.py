@@ -55,7 +55,6 @@ def large(directory):
     return connection
 
 
-@pytest.mark.threads
 def test_a_large_result_arrives_in_order_in_small_batches(large, pg, flight_client):
     for text in ["SELECT k, padding FROM big.t WHERE k < 300000", "SELECT k FROM big.t ORDER BY k DESC LIMIT 65537"]:
         expected = large.sql(text.replace("big.", ""))

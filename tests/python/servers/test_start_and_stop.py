@@ -46,7 +46,6 @@ def read_until(process, last):
 
 
 @pytest.mark.sanitize
-@pytest.mark.threads
 def test_ctrl_c_stops_both_servers_whatever_their_clients_do(directory, shop):
     shop.db.create_table("big", {"x": "int64"})
     shop.db.store_columnar({"x": list(range(5000))})

@@ -86,7 +86,6 @@ def test_two_processes_create_and_drop_the_same_names(tmp_path):
     assert all(numbers(database.table(name)) == [1] for name in database.tables())
 
 
-@pytest.mark.threads
 def test_processes_and_threads_share_ids_whichever_path_they_take(tmp_path, monkeypatch):
     table = p.Database(tmp_path / "d").create("t", COLUMNS)
     (tmp_path / "link").symlink_to("d")
