@@ -80,9 +80,9 @@ class Binding {
       // Braces read the arguments from left to right.
       [[maybe_unused]] std::tuple<std::decay_t<Parameters>...> values{read<Parameters>(signature, arguments, I)...};
       if constexpr (std::is_void_v<Self>)
-        return deliver(std::get<I>(std::move(values))...);
+        return deliver(std::move(std::get<I>(values))...);
       else
-        return deliver(*reinterpret_cast<Instance<Self>*>(self)->object, std::get<I>(std::move(values))...);
+        return deliver(*reinterpret_cast<Instance<Self>*>(self)->object, std::move(std::get<I>(values))...);
     }
     (std::index_sequence_for<Parameters...>{});
   }

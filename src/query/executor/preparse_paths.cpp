@@ -174,8 +174,9 @@ bool try_preparse_read(const QuerySignature& signature, FunctionRef<void(const F
   auto read = [&](SnapshotPtr table) {
     auto columns = find_columns(*table->schema, signature.column_names());
     auto rows = columns ? rows_of(signature, table, context) : std::nullopt;
-    if (rows) use({std::move(table), *std::move(columns), *std::move(rows)});
-    return rows.has_value();
+    if (!rows) return false;
+    use({std::move(table), *std::move(columns), *std::move(rows)});
+    return true;
   };
   return read_table(signature, read, context);
 }

@@ -246,7 +246,7 @@ std::pair<BoundPtr, BoundPtr> make_comparable(BoundPtr left, BoundPtr right, std
 }
 
 BoundPtr make_comparison(BoundPtr left, Comparator comparator, BoundPtr right, bool negated, std::string_view column) {
-  std::tie(left, right) = make_comparable(std::move(left), std::move(right), column, comparator);
+  std::tie(left, right) = make_comparable(left, right, column, comparator);
   if (left->is_uniform() && right->column()) {
     std::swap(left, right);
     comparator = kMirrored[int(comparator)];

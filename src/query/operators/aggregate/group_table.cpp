@@ -115,8 +115,8 @@ void GroupTable::keep_long_texts(uint64_t* key) {
   for (uint32_t text_end : layout_.text_ends) {
     if (!is_long_text(key[text_end])) continue;
     const std::string_view text = long_text(key[text_end]);
-    auto* view =
-        static_cast<std::string_view*>(long_texts_.allocate(sizeof text + text.size(), alignof(std::string_view)));
+    auto* view = static_cast<std::string_view*>(
+        long_texts_.allocate(sizeof(std::string_view) + text.size(), alignof(std::string_view)));
     auto* bytes = reinterpret_cast<char*>(view + 1);
     key[text_end] = long_text_word(std::construct_at(view, bytes, text.copy(bytes, text.size())));
   }
