@@ -17,7 +17,7 @@ namespace {
 
 using Random = std::mt19937_64;
 
-/// Is a key column, and the plain comparison of two of its rows that aren't NULL.
+/// A key column, and the plain comparison of two of its rows that aren't NULL.
 struct KeyColumn {
   ArrayPtr array;
   std::function<std::weak_ordering(uint32_t, uint32_t)> compare;

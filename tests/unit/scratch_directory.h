@@ -4,7 +4,7 @@
 
 namespace quorvane {
 
-/// Is an empty directory that is removed with all that it holds.
+/// An empty directory that is removed with all that it holds.
 struct ScratchDirectory {
   ScratchDirectory() { std::filesystem::create_directory(path); }
   ~ScratchDirectory() { std::filesystem::remove_all(path); }
