@@ -5,7 +5,8 @@
 
 #include <simdjson.h>
 
-#include <map>
+#include <algorithm>
+#include <cmath>
 #include <nlohmann/json.hpp>
 
 #include "base/numbers.h"
@@ -41,14 +42,57 @@ bool is_too_deep(Text json) {
   return false;
 }
 
+/// Returns a value of a valid document as it is written, but a string without its quotes and escapes.
+std::string text_of(Text value) {
+  if (!value.starts_with('"')) return std::string(trim(value));
+  if (value.find('\\') == Text::npos) return std::string(value.substr(1, value.size() - 2));
+  return Json::parse(value).get<std::string>();
+}
+
+bool has_scalar(const Json& value, bool (*is_wanted)(const Json&)) {
+  if (!value.is_structured()) return is_wanted(value);
+  return std::any_of(value.begin(), value.end(), [&](const Json& child) { return has_scalar(child, is_wanted); });
+}
+
+bool is_huge_float(const Json& scalar) { return scalar.is_number_float() && std::abs(scalar.get<double>()) >= 0x1p63; }
+
+/// Builds the tree of a value of a valid document. The parser rounds an integer beyond 64 bits to a float; here its
+/// digits are kept in a binary node, which has no other use in these trees.
+Json exact_tree(Text value) {
+  value = trim(value);
+  if (value.starts_with('[')) {
+    Json array = Json::array();
+    for (JsonScanner scanner(value); auto element = scanner.next_element();) array.push_back(exact_tree(*element));
+    return array;
+  }
+  if (value.starts_with('{')) {
+    Json object = Json::object();
+    for (JsonScanner scanner(value); auto member = scanner.next_member();)
+      object[text_of(member->first)] = exact_tree(member->second);
+    return object;
+  }
+  Json scalar = Json::parse(value);
+  const bool is_rounded_integer = is_huge_float(scalar) && value.find_first_of(".eE") == Text::npos;
+  return is_rounded_integer ? Json::binary(std::vector<uint8_t>(value.begin(), value.end())) : scalar;
+}
+
 optional<Json> parse_document(Text json) {
   // The parser would take a zero byte for the end of the text.
   if (is_too_deep(json) || json.find('\0') != Text::npos) return std::nullopt;
   Json document = Json::parse(json, nullptr, false);
-  return document.is_discarded() ? std::nullopt : optional(std::move(document));
+  if (document.is_discarded()) return std::nullopt;
+  return has_scalar(document, is_huge_float) ? exact_tree(json) : std::move(document);
 }
 
-std::string serialized(const Json& value) { return value.dump(-1, ' ', false, Json::error_handler_t::replace); }
+std::string serialized(const Json& value) {
+  if (value.is_binary()) return {value.get_binary().begin(), value.get_binary().end()};
+  if (!has_scalar(value, [](const Json& scalar) { return scalar.is_binary(); }))
+    return value.dump(-1, ' ', false, Json::error_handler_t::replace);
+  std::vector<std::string> items;
+  for (const auto& item : value.items())
+    items.push_back((value.is_object() ? serialized(item.key()) + ':' : "") + serialized(item.value()));
+  return value.is_object() ? concat('{', join(items, ","), '}') : concat('[', join(items, ","), ']');
+}
 
 /// The name of a member or the index of an element.
 using PathStep = std::variant<std::string, uint64_t>;
@@ -167,13 +211,6 @@ std::vector<PathStep> parse_member_path(Text path) {
   return names;
 }
 
-/// Returns a value of a valid document as it is written, but a string without its quotes and escapes.
-std::string text_of(Text value) {
-  if (!value.starts_with('"')) return std::string(trim(value));
-  if (value.find('\\') == Text::npos) return std::string(value.substr(1, value.size() - 2));
-  return Json::parse(value).get<std::string>();
-}
-
 /// Follows a path through a valid document. Of several members with one name the last counts.
 optional<Text> find_as_written(Text json, std::span<const PathStep> names) {
   optional<Text> value = names.empty() ? std::nullopt : optional(trim(json));
@@ -192,28 +229,6 @@ void append_elements(TextWriter& out, Text array) {
     out.append(separator);
     if (trim(*element) != "null") out.append(text_of(*element));
   }
-}
-
-/// Serializes a value of a valid document like `serialized`, but without the tree, in which an integer beyond 64 bits
-/// would become a float.
-std::string serialized_exactly(Text value) {
-  value = trim(value);
-  std::string items;
-  auto add = [&](const std::string& item) { items.append(items.empty() ? "" : ",").append(item); };
-  if (value.starts_with('[')) {
-    for (JsonScanner scanner(value); auto element = scanner.next_element();) add(serialized_exactly(*element));
-    return concat("[", items, "]");
-  }
-  if (value.starts_with('{')) {
-    std::map<std::string, Text> members;
-    for (JsonScanner scanner(value); auto member = scanner.next_member();)
-      members[text_of(member->first)] = member->second;
-    for (const auto& [name, member] : members) add(concat(serialized(name), ":", serialized_exactly(member)));
-    return concat("{", items, "}");
-  }
-  const Json scalar = Json::parse(value);
-  const bool is_large_integer = scalar.is_number_float() && value.find_first_of(".eE") == Text::npos;
-  return is_large_integer ? std::string(value) : serialized(scalar);
 }
 
 /// Finds members in one document after the other. A copy starts with a parser of its own.
@@ -279,12 +294,7 @@ class MemberFinder {
     optional<Json> document = parse_document(json_);
     const Json* value = document ? find_descendant(*document, names) : nullptr;
     if (!value || value->is_null()) return false;
-    if (value->is_string())
-      out.append(value->get<std::string>());
-    else if (error_)  // The document has a very large number. The empty path finds all of it.
-      out.append(serialized_exactly(find_as_written(json_, names).value_or(json_)));
-    else
-      out.append(serialized(*value));
+    out.append(value->is_string() ? value->get<std::string>() : serialized(*value));
     return true;
   }
 
