@@ -193,6 +193,11 @@ BoundPtr SelectBinder::bind_name(const sql::Name& name, Clause clause, Place pla
   bool merged = select_->grouping || sees_only_results(clause) || (has_windows_ && clause == Clause::sort_key);
   if (item && merged && name.table.empty()) return slots().reading(item->column.slot);
   if (BoundPtr column = find_column(name, clause)) return column;
+  if (clause == Clause::sort_key && !merged) {
+    // Of several expressions with this alias the last counts.
+    for (const Item& other : items_)
+      if (other.expr && other.column.any_case && equals_ignoring_case(other.column.name, name.column)) item = &other;
+  }
   if (item && (name.table.empty() || item->column.any_case)) return slots().reading(item->column.slot);
   throw unknown_column(place, name.text());
 }
