@@ -4,6 +4,7 @@
 
 #include "query/ast/walk.h"
 #include "query/binder/binder.h"
+#include "query/expressions/comparison.h"
 #include "query/expressions/deferred_errors.h"
 #include "query/expressions/membership.h"
 
@@ -16,6 +17,11 @@ bool has_only_aggregates(const BoundSelect& select) { return select.grouping && 
 bool can_run_for_all_keys(const BoundSelect& select) {
   bool groups = select.grouping && (!select.grouping->keys.empty() || !select.grouping->having.empty());
   return !groups && select.keeps_every_row_in_order();
+}
+
+/// In IN (SELECT …), members that cannot be compared with the tested value match nothing, and neither does NULL.
+bool never_matches(Kind tested, Kind members) {
+  return members == Kind::null || (members != tested && !can_compare(tested, members));
 }
 
 /// Returns null unless the expression is a subquery.
@@ -55,7 +61,7 @@ BoundPtr SelectBinder::finish_subquery(SelectBinder& inner, const sql::SelectSta
   BoundSelect& select = *inner.select_;
   Slot value = select.output.front().slot;
   TypePtr type = subquery.use == SubqueryUse::scalar ? slots()[value].type : arrow::boolean();
-  if (subquery.tested && slots().reading(value)->kind() == Kind::null)
+  if (subquery.tested && never_matches(subquery.tested->kind(), slots().reading(value)->kind()))
     return make_constant(Value::boolean(subquery.negated));
   if (subquery.use == SubqueryUse::exists) {
     if (select.offset == 0) select.distinct.clear();
