@@ -17,7 +17,8 @@ add_link_options(LINKER:--gc-sections)
 
 # g++ builds what is shipped, and only its warnings count; clang serves for fuzzing and linting.
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
-  add_compile_options(-Wall -Wextra -Werror)
+  # The new warnings of a later g++ must not stop `pip install`.
+  add_compile_options(-Wall -Wextra $<$<BOOL:${QUORVANE_TESTS}>:-Werror>)
   # Designated initialisers leave fields to their defaults on purpose. The others are false alarms of
   # g++ 12 inside std::string, std::vector and std::optional.
   add_compile_options(-Wno-missing-field-initializers -Wno-restrict -Wno-maybe-uninitialized -Wno-array-bounds
