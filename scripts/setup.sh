@@ -6,7 +6,7 @@ root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 cd "$root"
 python=$root/.venv/bin/python
 
-DEBIAN_PACKAGES=(g++-12 cmake ninja-build ccache mold python3-dev python3-venv doctest-dev libicu-dev libre2-dev
+DEBIAN_PACKAGES=(g++ g++-12 cmake ninja-build ccache mold python3-dev python3-venv doctest-dev libicu-dev libre2-dev
                  libdeflate-dev libsimdjson-dev libssl-dev libxbyak-dev nlohmann-json3-dev unicode-data zlib1g-dev)
 
 fail() {
@@ -57,7 +57,7 @@ install_python_packages() {
   local wanted stamp=.venv/installed-$1
   wanted=$(grep "^$1 = " pyproject.toml | grep -o '"[^"]*"' | tr -d '"')
   [ "$(cat "$stamp" 2>/dev/null)" != "$wanted" ] || return 0
-  echo "Installing" $(cut -d';' -f1 <<<"$wanted" | cut -d= -f1 | uniq)
+  echo "Installing" $(sed 's/[;>=].*//' <<<"$wanted" | uniq)
   "$python" -m pip install --quiet --disable-pip-version-check -r /dev/stdin <<<"$wanted"
   echo "$wanted" >"$stamp"
 }
