@@ -219,14 +219,17 @@ std::vector<Callable> fts_methods() {
   return {
       method<search_text>("search_text(query, limit=None)",
                           "Return (id, score) for the rows that hold every word of the query, the best first.\n\n"
-                          "A query in double quotes is a phrase. The limit defaults to 100. Call _init_fts() first."),
-      method<search_and_retrieve>("search_and_retrieve(query, limit=None, offset=0)",
-                                  "Return the rows that search_text() finds, in its order, as execute() returns rows."),
+                          "A query in double quotes is a phrase. The limit defaults to 100. Raises RuntimeError\n"
+                          "unless _init_fts() has been called."),
+      method<search_and_retrieve>(
+          "search_and_retrieve(query, limit=None, offset=0)",
+          "Return the rows that search_text() finds, in its order, as execute() returns rows.\n\n"
+          "Raises what search_text() does."),
       method<fuzzy_search_text>(
           "fuzzy_search_text(query, limit=None, min_results=1, max_distance=None)",
           "Return (id, 1.0) by ascending id for the rows that match the query, as MATCH reads it.\n\n"
           "If they are fewer than min_results, similar words count too. A max_distance\n"
-          "also holds for later calls."),
+          "also holds for later calls. Raises what search_text() does."),
       method<get_fts_stats>("get_fts_stats()",
                             "Return the numbers of documents and of distinct terms, or None without an index."),
       method<index_for_fts>("index_for_fts(id, data)",

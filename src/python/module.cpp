@@ -25,6 +25,9 @@ void fill(PyObject* module) {
 }  // namespace quorvane::python
 
 PyMODINIT_FUNC PyInit__core() {
-  static PyModuleDef definition{PyModuleDef_HEAD_INIT, "_core", "Quorvane, an analytical database inside Python."};
+  static PyModuleDef definition{PyModuleDef_HEAD_INIT, "_core", R"(Quorvane, an analytical database inside Python.
+
+VrelStorage is a connection. Besides what their own texts say, its methods raise TypeError for an argument of the wrong
+type, ValueError if they need a current table and there is none, and OSError for a failure of the files.)"};
   return quorvane::python::create_module(definition, quorvane::python::fill);
 }

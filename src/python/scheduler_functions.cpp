@@ -116,7 +116,7 @@ void add_scheduler_functions(PyObject* module) {
           function<submit_scheduled>(
               "submit_scheduled(sql, table_path, root_dir=None, temp_dir=None)",
               "Queue a SQL text and return a ScheduledHandle at once, by which to wait for the job\n"
-              "or cancel it."),
+              "or cancel it. Raises RuntimeError if the thread has no scheduler or its queue is full."),
       });
   add_class<ScheduledHandle>(
       module,

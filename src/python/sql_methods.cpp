@@ -292,7 +292,9 @@ std::vector<Callable> sql_methods() {
                             "each.\n\n"
                             "If some fail, the others still run, and the first failure is raised as a\n"
                             "RuntimeError."),
-      method<execute_pylist>("_execute_pylist(sql)", "Run a SQL text and return a dict with a list for each column."),
+      method<execute_pylist>(
+          "_execute_pylist(sql)",
+          "Run a SQL text and return a dict with a list for each column. Raises what execute() does."),
       method<execute_arrow_ffi>("_execute_arrow_ffi(sql)",
                                 "Run a SQL text and return the addresses (schema, array) of its result in Arrow's C\n"
                                 "data interface.\n\n"
@@ -316,7 +318,7 @@ std::vector<Callable> sql_methods() {
       method<delete_where>("delete_where(where_clause)",
                            "Delete the rows of the current table that pass a SQL condition, and return their\n"
                            "number.\n\n"
-                           "It acts at once, outside any transaction."),
+                           "It acts at once, outside any transaction. Raises OSError for a faulty condition."),
       method<delete_all>("delete_all()",
                          "Delete every row of the current table at once, outside any transaction, and return\n"
                          "their number."),

@@ -183,10 +183,12 @@ std::vector<Callable> table_methods() {
       method<current_table>("current_table()", "Return the name of the current table, or '' if there is none."),
       method<list_tables>("list_tables()", "Return the sorted names of the tables in the current database."),
       method<drop_table>("drop_table(name)", "Remove a table and its files. Raises ValueError if it does not exist."),
-      method<register_temp_table>(R"(register_temp_table(name, file_path, on_bad_lines="error"))",
-                                  "Load a CSV, JSON or Parquet file into a temporary table of this connection.\n\n"
-                                  "The format follows from the extension. `on_bad_lines` says what happens to a CSV\n"
-                                  "row with the wrong number of fields: \"error\", \"skip\" or \"warn\"."),
+      method<register_temp_table>(
+          R"(register_temp_table(name, file_path, on_bad_lines="error"))",
+          "Load a CSV, JSON or Parquet file into a temporary table of this connection.\n\n"
+          "The format follows from the extension. `on_bad_lines` says what happens to a CSV\n"
+          "row with the wrong number of fields: \"error\", \"skip\" or \"warn\". Raises OSError\n"
+          "if the file cannot be loaded."),
       method<drop_temp_table>("drop_temp_table(name)",
                               "Remove a temporary table of this connection, if there is one of this name."),
       method<add_column>("add_column(column_name, column_type)",

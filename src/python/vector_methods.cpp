@@ -236,7 +236,8 @@ std::vector<Callable> vector_methods() {
                             R"(Find the k rows of the current table that are nearest to one vector.
 
 `query_bytes` holds little-endian float32 numbers. Returns the addresses (schema, array) of an Arrow batch with the
-columns `_id` and `dist`, nearest first, or (0, 0) without hits. Free them with `_free_arrow_ffi`.)"),
+columns `_id` and `dist`, nearest first, or (0, 0) without hits. Free them with `_free_arrow_ffi`. Raises RuntimeError
+for an unknown column or metric, or a query of the wrong dimension.)"),
       method<topk_rescore>(
           "_topk_rescore_ffi(source_col, accelerator_col, query_bytes, k, candidate_k, metric)",
           R"(Find candidate_k rows in a quantized column, and the k nearest of them in its source column.
@@ -250,9 +251,11 @@ Returns n_queries * k pairs of float64 numbers (id, distance) as bytes. A rank w
           "create_quantized_column(source_column, target_column, codec)",
           R"(Add a compact copy of a vector column, which follows every change of its source.
 
-The codecs are float16, bfloat16, int8, uint8, 1bit, and turboquant2, 3 or 4.)"),
-      method<drop_quantized_column>("drop_quantized_column(target_column)",
-                                    "Remove a column that `create_quantized_column` has added."),
+The codecs are float16, bfloat16, int8, uint8, 1bit, and turboquant2, 3 or 4. Raises ValueError for any other, and
+OSError if the source is no column of float vectors or the target exists.)"),
+      method<drop_quantized_column>(
+          "drop_quantized_column(target_column)",
+          "Remove a column that `create_quantized_column` has added. Raises OSError for any other."),
   };
 }
 
