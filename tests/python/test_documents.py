@@ -33,6 +33,20 @@ def test_the_examples_of_a_page_give_what_they_show(page, tmp_path, monkeypatch)
     assert runner.run(test).failed == 0
 
 
+def test_every_link_leads_to_a_file_or_a_heading():
+    def anchors(page):
+        headings = re.findall(r"(?m)^#+ (.*)", page.read_text())
+        return {re.sub(r"[^\w -]", "", heading).lower().replace(" ", "-") for heading in headings}
+
+    broken = []
+    for page in [*ROOT.glob("*.md"), *ROOT.glob("docs/*.md")]:
+        for file, anchor in re.findall(r"\]\(([\w./-]*)(?:#([\w-]+))?\)", page.read_text()):
+            target = page.parent / file if file else page
+            if not target.exists() or anchor and anchor not in anchors(target):
+                broken.append((page.name, file, anchor))
+    assert broken == []
+
+
 @pytest.mark.parametrize("program", sorted(ROOT.glob("examples/*.py")), ids=lambda program: program.name)
 def test_an_example_runs(program, tmp_path):
     subprocess.run([sys.executable, program], cwd=tmp_path, check=True)
