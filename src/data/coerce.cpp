@@ -108,6 +108,8 @@ bool coerce_boolean(const Value& value, const Column& column) {
 }
 
 int64_t coerce_int64(const Value& value, const Column& column) {
+  if (column.type == ColumnType::null)
+    throw Error{ErrorKind::invalid_input, "Column '", column.name, "' has the type Null and holds no values"};
   if (column.type == ColumnType::date) return or_refuse(to_days(value), value, column);
   if (column.type == ColumnType::timestamp) return or_refuse(to_microseconds(value), value, column);
   return or_refuse(to_integer(value), value, column);
@@ -248,6 +250,7 @@ ArrayPtr coerce_cells(Cells cells, int64_t rows, const Column& column) {
 /// Returns the array if the column accepts it without converting each cell, and null otherwise.
 ArrayPtr coerce_without_copy(const ArrayPtr& array, const Column& column) {
   const arrow::DataType& type = *array->type();
+  if (column.type == ColumnType::null) return nullptr;
   if (is_text(column.type)) return is_text(type) ? array : nullptr;
   if (column.type == ColumnType::binary) return is_bytes(type) ? array : nullptr;
   if (column.type == ColumnType::blob)

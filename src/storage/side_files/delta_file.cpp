@@ -17,7 +17,7 @@ constexpr DeltaGroup kGroups[] = {DeltaGroup::integers, DeltaGroup::floats, Delt
 std::optional<DeltaGroup> group_of(ColumnType type) {
   if (is_integer(type) || type == ColumnType::timestamp || type == ColumnType::date) return DeltaGroup::integers;
   if (is_float(type)) return DeltaGroup::floats;
-  if (is_text(type) || type == ColumnType::null) return DeltaGroup::texts;
+  if (is_text(type)) return DeltaGroup::texts;
   if (type == ColumnType::boolean) return DeltaGroup::booleans;
   return std::nullopt;
 }

@@ -200,6 +200,16 @@ def test_what_we_write_has_the_same_bytes(tmp_path):
     assert number != 0 and written[20:] == log(*(each[:1] + seconds + each[9:] for each in records))[20:]
 
 
+def test_a_column_of_the_type_null_takes_nothing_else(tmp_path):
+    table = lay_out(tmp_path, {"t.vrel": table_file([("z", "Null")], [Group([1], [[None]])])}).table("t")
+    for change in [lambda: table.insert([{"z": 4}, {"z": 5}]), lambda: table.update({1: {"z": 4}})]:
+        with pytest.raises((OSError, ValueError), match="Column 'z' has the type Null and holds no values"):
+            change()
+    table.insert([{"z": None}])
+    table.compact()
+    assert table.read().to_pydict() == {"_id": [1, 2], "z": [None, None]}
+
+
 def test_the_catalog_is_seeded_once_and_reuses_its_slots(tmp_path):
     database = lay_out(tmp_path, {"a.vrel": STORED, "upper.vrel.VREL": b""})
     assert database.tables() == ["a", "t"] and not (tmp_path / ".vrel_tables").exists()

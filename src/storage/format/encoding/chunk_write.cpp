@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "base/bits.h"
-#include "base/error.h"
 #include "base/hash.h"
 #include "base/numbers.h"
 #include "base/pool_vector.h"
@@ -264,8 +263,7 @@ void write_column_encoded(const Chunk& values, const Column& column, const std::
       return write_booleans(values, out);
     case PhysicalType::int64:
       if (column.type != ColumnType::null) return write_integers(values, *zone, out);
-      if (zone->min == 0 && zone->max == 0) return write_plain_numbers<int64_t>(numbers_of(values, int64_t{0}), out);
-      throw Error{ErrorKind::invalid_input, "Column '", column.name, "' has the type Null and holds no values"};
+      return write_plain_numbers<int64_t>(numbers_of(values, int64_t{0}), out);
     case PhysicalType::float64:
       return write_floats(values, out);
     case PhysicalType::bytes:
