@@ -35,10 +35,22 @@ ChangeReplayer::ChangeReplayer(const TableSchema& schema) : given_(schema), cell
     columns_.push_back({column.name, is_integer(column.type) ? ColumnType::int64 : column.type, {}, column.dimension});
 }
 
+TableSchema& ChangeReplayer::schema_to_grow() {
+  if (!grown_) grown_ = std::make_shared<TableSchema>(given_);
+  return *grown_;
+}
+
 std::optional<size_t> ChangeReplayer::position_of(std::string_view column) {
   if (next_column_ >= columns_.size()) next_column_ = 0;
   if (next_column_ < columns_.size() && columns_[next_column_].name == column) return next_column_++;
-  return given_.column_index_by_name(column);
+  return schema().column_index_by_name(column);
+}
+
+/// Returns nothing if no table file could hold the column.
+std::optional<size_t> ChangeReplayer::add_column(const DeltaColumn& column) {
+  if (column.name == kIdColumnName || !is_utf8(column.name) || columns_.size() == UINT16_MAX) return std::nullopt;
+  cells_.emplace_back();
+  return schema_to_grow().add_column(columns_.emplace_back(Column{std::string(column.name), column.type()}));
 }
 
 std::optional<Value> ChangeReplayer::coerce_for(size_t position, Value&& value) {
@@ -64,6 +76,7 @@ void ChangeReplayer::add(const DeltaRecord& record) {
   highest_inserted_ = std::max(highest_inserted_, std::ranges::max(record.ids));
   for (const DeltaColumn& column : record.columns) {
     std::optional<size_t> position = position_of(column.name);
+    if (!position) position = add_column(column);
     if (!position) continue;
     cells_[*position].inserted.resize(inserted_.size());
     std::span<Value> values = std::span(cells_[*position].inserted).subspan(first);
@@ -97,7 +110,6 @@ void ChangeReplayer::add(RowChange&& change) {
 
 ChangeSet ChangeReplayer::finish() {
   ChangeSet change{.deletes = std::move(deleted_)};
-  std::shared_ptr<TableSchema> grown;
   std::vector<ArrayPtr> inserts;
   for (size_t i = 0; i < columns_.size(); ++i) {
     Cells cells = std::move(cells_[i]);
@@ -105,11 +117,11 @@ ChangeSet ChangeReplayer::finish() {
     if (!inserted_.empty()) inserts.push_back(coerce(cells.inserted, columns_[i]));
     if (!cells.updated.empty())
       change.updates.push_back({std::move(cells.updated_ids), static_cast<int>(i), coerce(cells.updated, columns_[i])});
-    if (columns_[i].dimension == given_.columns[i].dimension) continue;
-    if (!grown) change.schema = grown = std::make_shared<TableSchema>(given_);
-    grown->columns[i].dimension = columns_[i].dimension;
+    if (columns_[i].dimension != schema().columns[i].dimension)
+      schema_to_grow().columns[i].dimension = columns_[i].dimension;
   }
-  if (!inserted_.empty()) change.inserts = rows_of_table(given_, inserted_.size(), std::move(inserts));
+  change.schema = grown_;
+  if (!inserted_.empty()) change.inserts = rows_of_table(schema(), inserted_.size(), std::move(inserts));
   change.insert_ids = std::move(inserted_);
   return change;
 }

@@ -13,8 +13,9 @@
 
 namespace quorvane {
 
-/// Replays side file records into one ChangeSet. Another program may have written them, so it rejects nothing: it skips
-/// unknown columns and values that their column cannot hold.
+/// Replays side file records into one ChangeSet. Another program may have written them, so it rejects nothing. A
+/// column that only ".delta" has joins the table; other unknown columns, and values that their column cannot hold, are
+/// skipped.
 class ChangeReplayer {
  public:
   explicit ChangeReplayer(const TableSchema& schema);
@@ -36,10 +37,14 @@ class ChangeReplayer {
     std::vector<Value> updated;
   };
 
+  const TableSchema& schema() const { return grown_ ? *grown_ : given_; }
+  TableSchema& schema_to_grow();
   std::optional<size_t> position_of(std::string_view column);
+  std::optional<size_t> add_column(const DeltaColumn&);
   std::optional<Value> coerce_for(size_t column, Value&&);
 
   const TableSchema& given_;
+  std::shared_ptr<TableSchema> grown_;  // Null until the records bring a column or a dimension.
   std::vector<Column> columns_;  // Integer columns are widened to 64 bits; vector dimensions are learnt from values.
   std::vector<Cells> cells_;
   size_t next_column_ = 0;

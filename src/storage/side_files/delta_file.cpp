@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/assert.h"
 #include "base/bytes.h"
 #include "base/error.h"
 #include "data/text_column.h"
@@ -126,6 +127,20 @@ std::string encode_delta_record(std::span<const RowId> ids, const arrow::RecordB
 std::string encode_delta_record(RowId id, std::span<const Value> row, const TableSchema& schema) {
   return encode_record({&id, 1}, schema,
                        [&](ByteWriter& out, int column, DeltaGroup group) { write_value(out, row[column], group); });
+}
+
+ColumnType DeltaColumn::type() const {
+  switch (group) {
+    case DeltaGroup::integers:
+      return ColumnType::int64;
+    case DeltaGroup::floats:
+      return ColumnType::float64;
+    case DeltaGroup::texts:
+      return ColumnType::string;
+    case DeltaGroup::booleans:
+      return ColumnType::boolean;
+  }
+  unreachable();
 }
 
 void DeltaColumn::read(std::span<Value> out) const {

@@ -36,6 +36,8 @@ struct DeltaColumn {
   DeltaGroup group;
   std::string_view bytes;
 
+  /// Returns the type that a table gives a column of this group which it doesn't have yet.
+  ColumnType type() const;
   /// Decodes one value for each row of the record. Text that isn't UTF-8 reads as empty.
   void read(std::span<Value> out) const;
 };

@@ -200,6 +200,19 @@ def test_what_we_write_has_the_same_bytes(tmp_path):
     assert number != 0 and written[20:] == log(*(each[:1] + seconds + each[9:] for each in records))[20:]
 
 
+def test_columns_that_only_the_delta_has_join_the_table(tmp_path):
+    files = {
+        "t.vrel": table_file([("stored", "Int64")], [Group([1], [[7]])]),
+        ".delta": delta(2, 3),
+        ".wal": log(update(3, pack("Bq", 5, 9), 0)),
+    }
+    expected = {"n": [None, 2, 9], "x": [None, 2.0, 3.0], "text": [None, "d", "d"], "flag": [None, True, True]}
+    table = lay_out(tmp_path, files).table("t")
+    assert table.read(list(expected)).to_pydict() == expected
+    table.compact()
+    assert p.read(tmp_path / "t.vrel").to_pydict() == {"_id": [1, 2, 3], "stored": [7, None, None], **expected}
+
+
 def test_a_column_of_the_type_null_takes_nothing_else(tmp_path):
     table = lay_out(tmp_path, {"t.vrel": table_file([("z", "Null")], [Group([1], [[None]])])}).table("t")
     for change in [lambda: table.insert([{"z": 4}, {"z": 5}]), lambda: table.update({1: {"z": 4}})]:
