@@ -71,6 +71,11 @@ DAMAGE = [
     (with_chunk("Binary", pack("BQ3IQ2x", 0, 2, 0, 1, 3, 2)), "beyond their data"),
     (with_chunk("StringDict", pack("BQQB", 4, 2, 1, 3)), "StringDict: invalid compact index width"),
     (with_chunk("StringDict", second.text_dictionary(["a", "bc"], [1, 2])[:-1]), "StringDict: data truncated"),
+    (with_chunk("StringDict", pack("BQQB", 4, 2**64 - 1, 1, 1)), "StringDict: index offset overflow"),
+    (with_chunk("StringDict", pack("BQQB", 4, 2**63, 2**61, 1)), "StringDict: dictionary offset overflow"),
+    (with_chunk("StringDict", pack("BQQB2xIQ", 4, 2, 1, 1, 0, 2**64 - 1)), "StringDict: data size overflow"),
+    (with_chunk("Float64", pack("BQIB", 5, 2**64 - 20, 1, 1)), "FloatDict: payload size overflow"),
+    (with_chunk("Int8Vector", pack("BQI", 0, 2**62, 1)), "QuantizedList: data length overflow"),
     (with_chunk("Float32Vector", pack("BQI", 0, 2**62, 1)), "FixedList: data truncated"),
     (with_chunk("BFloat16Vector", pack("BQI2H", 0, 2, 1, 0, 0x7F80)), "decoded vector contains non-finite values"),
 ]

@@ -55,6 +55,9 @@ class ChunkParser {
     return in_.bytes(count, width);
   }
 
+  /// Tells whether so many bytes from here on would end beyond 2^64.
+  bool end_overflows(uint64_t bytes) const { return bytes > UINT64_MAX - in_.position(); }
+
   void begin(ChunkForm encoding, std::string_view truncated) {
     chunk_.encoding = encoding;
     chunk_.count = number<uint64_t>(truncated);
@@ -83,9 +86,14 @@ class ChunkParser {
     refuse_if(chunk_.width != 1 && chunk_.width != 2 && chunk_.width != 4, "StringDict: invalid compact index width");
     refuse_if(overflows(chunk_.count, chunk_.width), "StringDict: index size overflow");
     refuse_if(overflows(offset_count, 4), "StringDict: offset size overflow");
+    const uint64_t code_bytes = chunk_.count * chunk_.width;
+    refuse_if(end_overflows(code_bytes), "StringDict: index offset overflow");
+    refuse_if(end_overflows(saturating_add(code_bytes, offset_count * 4)), "StringDict: dictionary offset overflow");
     chunk_.values = items(chunk_.count, chunk_.width, kTruncated);
     chunk_.offsets = in_.bytes(offset_count, 4);
-    chunk_.entries = items(in_.read<uint64_t>(), 1, "StringDict: data truncated");
+    const uint64_t entry_bytes = in_.read<uint64_t>();
+    refuse_if(end_overflows(entry_bytes), "StringDict: data size overflow");
+    chunk_.entries = items(entry_bytes, 1, "StringDict: data truncated");
   }
 
   void float_dictionary() {
@@ -94,6 +102,8 @@ class ChunkParser {
     chunk_.width = in_.read<uint8_t>();
     refuse_if(entry_count == 0 || (chunk_.width != 1 && chunk_.width != 2), "FloatDict: invalid dictionary");
     refuse_if(overflows(chunk_.count, chunk_.width), "FloatDict: index size overflow");
+    refuse_if(end_overflows(saturating_add(chunk_.count * chunk_.width, entry_count * sizeof(double))),
+              "FloatDict: payload size overflow");
     chunk_.values = items(chunk_.count, chunk_.width, "FloatDict: truncated payload");
     chunk_.entries = in_.bytes(entry_count, sizeof(double));
   }
@@ -147,6 +157,8 @@ class ChunkParser {
     refuse_if(dimension > INT32_MAX, "vector row width overflow");
     chunk_.dimension = dimension;
     chunk_.width = vector_row_byte_width(traits(type_).codec, dimension);
+    refuse_if(type_ >= ColumnType::bfloat16_vector && overflows(chunk_.count, chunk_.width),
+              "QuantizedList: data length overflow");
     chunk_.values = items(chunk_.count, chunk_.width, rows_truncated);
   }
 
