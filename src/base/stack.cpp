@@ -16,15 +16,10 @@ constexpr size_t kReserve = 256 << 10;
 uintptr_t lowest_address_in_use() {
   void* lowest = nullptr;
   size_t size = 0;
-#ifdef __APPLE__
-  size = pthread_get_stacksize_np(pthread_self());
-  lowest = static_cast<char*>(pthread_get_stackaddr_np(pthread_self())) - size;
-#else
   pthread_attr_t attributes;
   if (pthread_getattr_np(pthread_self(), &attributes) != 0) return 0;
   pthread_attr_getstack(&attributes, &lowest, &size);
   pthread_attr_destroy(&attributes);
-#endif
   return reinterpret_cast<uintptr_t>(lowest) + std::min(kReserve, size / 8);
 }
 
