@@ -367,9 +367,9 @@ void OnDemandStorage::note(std::vector<ChangeSet> changes, SnapshotPtr with_them
   saved_ = LazySnapshot(std::move(next));
 }
 
-void OnDemandStorage::note_row(RowId id, std::vector<Value> row) {
+void OnDemandStorage::note_row(RowId id, std::span<const Value> row) {
   file_state().highest_id = std::max(file_state().highest_id, id);
-  saved_.add_row(id, std::move(row));
+  saved_.add_row(id, row);
 }
 
 void OnDemandStorage::note_new_incarnation(uint64_t last_id) {

@@ -129,7 +129,7 @@ class OnDemandStorage {
   std::mutex& state_mutex() { return mutex_; }
 
   void note(std::vector<ChangeSet>, SnapshotPtr with_them = nullptr);
-  void note_row(RowId, std::vector<Value>);
+  void note_row(RowId, std::span<const Value>);
   void note_files_changed() { files_changed_ = true; }
   void note_new_incarnation(uint64_t last_id);
   void clear_memtable();

@@ -50,9 +50,9 @@ void LazySnapshot::add(ChangeSet change) {
   pending_.push_back(std::move(change));
 }
 
-void LazySnapshot::add_row(RowId id, std::vector<Value> row) {
+void LazySnapshot::add_row(RowId id, std::span<const Value> row) {
   if (buffer_.size() == kMostBufferedRows) add(buffer_.take(*schema_));
-  buffer_.add(id, std::move(row));
+  buffer_.add(id, row);
 }
 
 void LazySnapshot::queue_buffered_rows() {

@@ -3,6 +3,7 @@
 // thread-safe.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "storage/snapshot/row_buffer.h"
@@ -22,7 +23,7 @@ class LazySnapshot {
   /// The change must be coerced and have its ids.
   void add(ChangeSet);
   /// Inserts a row that has one coerced value for each column.
-  void add_row(RowId, std::vector<Value>);
+  void add_row(RowId, std::span<const Value>);
   void set_epoch(TableEpoch epoch) { epoch_ = epoch; }
 
   /// Returns the same snapshot for as long as nothing changes.

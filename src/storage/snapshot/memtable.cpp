@@ -30,7 +30,7 @@ RowId Memtable::first_id() const {
 void Memtable::add(RowId id, std::span<const Value> row) {
   QV_ASSERT(row.size() == sealed_.schema->columns.size());
   if (buffer_.size() == kMostUnsealedRows) sealed();
-  buffer_.add(id, {row.begin(), row.end()});
+  buffer_.add(id, row);
   bytes_ += sizeof(RowId);
   for (const Value& cell : row) bytes_ += bytes_in(cell);
 }

@@ -6,9 +6,9 @@
 
 namespace quorvane {
 
-void RowBuffer::add(RowId id, std::vector<Value> row) {
+void RowBuffer::add(RowId id, std::span<const Value> row) {
   QV_ASSERT(empty() || (id > ids_.back() && row.size() == cells_.size() / size()));
-  cells_.insert(cells_.end(), std::move_iterator(row.begin()), std::move_iterator(row.end()));
+  cells_.insert(cells_.end(), row.begin(), row.end());
   ids_.push_back(id);
 }
 

@@ -16,7 +16,7 @@ class RowBuffer {
   RowId first_id() const { return ids_.front(); }
 
   /// Takes one coerced value for each column. Ids must ascend.
-  void add(RowId, std::vector<Value> row);
+  void add(RowId, std::span<const Value> row);
 
   /// Tells whether some row has exactly this value in the column.
   bool contains(int column, const Value&) const;

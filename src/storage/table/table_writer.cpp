@@ -278,7 +278,7 @@ void TableWriter::publish_draft() {
       if (files_changed)
         state_.note_files_changed();
       else if (draft_.kind == WriteKind::insert_row)
-        state_.note_row(RowId{draft_.last_id}, std::move(draft_.row));
+        state_.note_row(RowId{draft_.last_id}, draft_.row);
       else
         state_.note(std::move(draft_.changes), std::move(rows));
     });
