@@ -33,11 +33,6 @@ std::string_view Parser::text_since(size_t cursor) const {
   return text_.substr(tokens_[cursor].start, token().start - tokens_[cursor].start);
 }
 
-std::optional<std::string> Parser::parameter_text() const {
-  const Parameter* parameter = parameters_.empty() ? nullptr : token_parameter(text_, token(), parameters_);
-  return parameter ? parameter->text : std::nullopt;
-}
-
 std::string Parser::take_name() { return std::string(token_name(text_, tokens_[cursor_++])); }
 
 Value Parser::take_value() { return token_value(text_, tokens_[cursor_++], parameters_); }

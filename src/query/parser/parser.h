@@ -39,7 +39,10 @@ class Parser {
   /// Returns the current token as it is written, quotes included.
   std::string_view spelling() const { return token().spelling(text_); }
   /// Returns the text that was sent for the current token, if that is a parameter which has one.
-  std::optional<std::string> parameter_text() const;
+  std::optional<std::string> parameter_text() const {
+    const Parameter* parameter = parameters_.empty() ? nullptr : token_parameter(text_, token(), parameters_);
+    return parameter ? parameter->text : std::nullopt;
+  }
   /// Returns the name of the current token, an identifier or a variable.
   std::string_view name() const { return token_name(text_, token()); }
 

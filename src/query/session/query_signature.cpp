@@ -245,7 +245,10 @@ QuerySignature query_signature(std::string_view text, std::span<const Token> tok
   auto ends_statement = [](const Token& token) {
     return token.kind == TokenKind::Semicolon || token.kind == TokenKind::Eof;
   };
-  if (!std::all_of(std::ranges::find_if(tokens, ends_statement), tokens.end(), ends_statement)) return {MultiStatement};
+  // Searching the text for a semicolon is much faster than visiting the million tokens of a long INSERT.
+  const auto candidate = std::ranges::lower_bound(tokens, text.find(';'), {}, &Token::start);
+  const auto end_of_first = std::find_if(candidate, tokens.end(), ends_statement);
+  if (!std::all_of(end_of_first, tokens.end(), ends_statement)) return {MultiStatement};
 
   Parser in(text, {}, tokens);
   if (in.accept(TokenKind::Select)) return signature_of_select(in);
