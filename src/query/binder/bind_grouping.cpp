@@ -22,8 +22,11 @@ std::string separator_of(const BoundExpr& argument) {
 }
 
 double fraction_of(const sql::SqlExpr& argument) {
-  auto* literal = argument.as<sql::Literal>();
-  return literal && literal->value.is_number() ? literal->value.to_double() : Aggregate{}.fraction;
+  auto* unary = argument.as<sql::UnaryOp>();
+  const bool is_negated = unary && unary->op == sql::UnaryOperator::Minus;
+  auto* literal = (is_negated ? *unary->expr : argument).as<sql::Literal>();
+  if (!literal || !literal->value.is_number()) return Aggregate{}.fraction;
+  return is_negated ? -literal->value.to_double() : literal->value.to_double();
 }
 
 /// Returns the call as a select item of the kind Aggregate, if it is written like one.
