@@ -115,6 +115,8 @@ city, AVG(qty) FROM t WHERE hole BETWEEN 1 AND 2 {TOP} | fused_between_group_agg
 city, AVG(qty) FROM t WHERE hole BETWEEN 7 AND 8 {TOP} | batched_scan_pipeline(batches=0) | fused_pass
 name, gap, SUM(qty) FROM t WHERE hole IS NULL OR qty > -1 GROUP BY name, gap | batched_scan_pipeline(batches=1) |
 gap, SUM(qty), MAX(price) FROM t WHERE qty > 1 GROUP BY gap | scan_group_pipeline | fused_pass
+city, MIN(qty) FROM t WHERE qty > 1 GROUP BY city HAVING MAX(qty) > COUNT(*) | fast_fused_group_by | fused_pass
+city, MIN(qty) FROM t WHERE qty > 1 GROUP BY city HAVING MAX(price) > 1 | scan_group_pipeline | fused_pass
 gap, SUM(qty) FROM t WHERE name LIKE '%1' GROUP BY gap | generic_executor | fused_pass
 b, AVG(qty) FROM (SELECT IF(price < 9, 'low', 'high') AS b, qty FROM t) s GROUP BY b | generic_executor | fused_pass
 """

@@ -114,6 +114,22 @@ bool has_only_counts_in_having(const AggregateShape& shape) {
   return is_supported;
 }
 
+/// Returns `values` with the columns that HAVING aggregates, or nothing if it aggregates something else than a column.
+std::optional<Columns> with_values_of_having(const AggregateShape& shape, Columns values) {
+  if (shape.lacks({having})) return values;
+  bool has_only_columns = true;
+  sql::for_each_expr(*shape.statement.having, [&](const sql::SqlExpr& part) {
+    auto* call = part.as<sql::Function>();
+    if (call && sql::find_aggregate(call->name) && !call->args.empty() && !call->args.front()->is<sql::Literal>()) {
+      const std::optional<int> value = table_column(*call->args.front(), shape.schema);
+      has_only_columns &= value.has_value();
+      if (value && !std::ranges::count(values, *value)) values.push_back(*value);
+    }
+    return sql::Walk::inside;
+  });
+  return has_only_columns ? std::optional(std::move(values)) : std::nullopt;
+}
+
 bool has_text_aggregates_by_text(const AggregateQuery& query) {
   const AggregateShape& shape = query.shape;
   return shape.has_text_key() && shape.has_only({key, count_star, count_distinct, text_counter, maximum}) &&
@@ -216,7 +232,7 @@ bool fused_filter_by_text(const AggregateQuery& query) {
   if (!shape.has_text_key() || !shape.has_aggregate || shape.lacks({where}) || !shape.lacks({distinct})) return false;
   const auto lanes = fused_predicate_lanes(*shape.statement.where_clause, shape.keys[0].column, shape.schema);
   const Columns values = shape.columns(of_values);
-  return lanes && shape.count(of_values) <= 1 &&
+  return lanes && shape.count(of_values) <= 1 && with_values_of_having(shape, values) == values &&
          shape.has_only({key, count_star, count, sum, average, minimum, maximum}) && are_numbers(shape, values) &&
          sorts_by_items(query) && is_coded(query, shape.keys[0].column) && lack_nulls(query, *lanes) &&
          lack_nulls(query, values);
@@ -257,9 +273,9 @@ bool scan_then_group(const AggregateQuery& query) {
 
 bool batched_scan(const AggregateQuery& query) {
   const AggregateShape& shape = query.shape;
-  const Columns values = shape.columns({sum, average, minimum, maximum});
-  return shape.keys.size() <= 2 && shape.has_only({key, count_star, sum, average, minimum, maximum}) &&
-         values.size() <= 1 && are_numbers(shape, values) && scan_then_group(query);
+  const std::optional<Columns> values = with_values_of_having(shape, shape.columns({sum, average, minimum, maximum}));
+  return shape.keys.size() <= 2 && shape.has_only({key, count_star, sum, average, minimum, maximum}) && values &&
+         values->size() <= 1 && are_numbers(shape, *values) && scan_then_group(query);
 }
 
 bool by_substring(const AggregateQuery& query) {
