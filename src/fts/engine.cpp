@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/sorted.h"
+#include "base/try_lock.h"
 #include "fts/catch_up.h"
 #include "fts/errors.h"
 #include "storage/table/table_version.h"
@@ -14,9 +15,7 @@ constexpr uint64_t kMaxRowsInForeground = 100'000;
 
 /// Waits without a deadline: the holder is indexing or writing, which takes as long as it takes.
 std::unique_lock<std::timed_mutex> lock_cancellably(std::timed_mutex& mutex, CallContext& context) {
-  // The thread sanitizer does not know timed waits by the steady clock.
-  while (!mutex.try_lock() && !mutex.try_lock_until(std::chrono::system_clock::now() + std::chrono::milliseconds(2)))
-    context.check_cancelled();
+  while (!try_lock_briefly(mutex)) context.check_cancelled();
   return {mutex, std::adopt_lock};
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/assert.h"
+#include "base/try_lock.h"
 #include "data/storage_error.h"
 #include "storage/catalog/catalog.h"
 #include "storage/format/stale_temporaries.h"
@@ -178,11 +179,7 @@ Unflushed OnDemandStorage::unflushed() const {
 // The write lock
 
 std::unique_lock<std::recursive_timed_mutex> OnDemandStorage::lock_in_process(CallContext& context) {
-  if (!write_mutex_.try_lock())
-    wait_for_lock(path(), context, [&] {
-      // The thread sanitizer does not know timed waits by the steady clock.
-      return write_mutex_.try_lock_until(std::chrono::system_clock::now() + std::chrono::milliseconds(1));
-    });
+  wait_for_lock(path(), context, [&] { return try_lock_briefly(write_mutex_); });
   return {write_mutex_, std::adopt_lock};
 }
 
