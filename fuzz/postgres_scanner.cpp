@@ -31,9 +31,9 @@ void run(std::string_view text) {
 
   for (const ScannedStatement& statement : scan_statements(text)) {
     parse_use_database_command(statement);
-    parse_transaction_statement(statement);
     const std::vector<sql::Parameter> parameters = stand_in_parameters(statement);
     try {
+      parse_transaction_statement(statement);
       emulated_answer(statement, parameters, context);
     } catch (const Error&) {
     }

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "base/at_exit.h"
+#include "base/strings.h"
 #include "query/executor/execute_sql.h"
 #include "query/executor/statements/transaction_control.h"
+#include "query/parser/parse.h"
 #include "txn/transaction.h"
 
 namespace quorvane::postgres {
@@ -23,12 +25,14 @@ std::optional<sql::SqlStatement> parse_transaction_modes(std::span<const Lexeme>
   return begin;
 }
 
-/// Reads [SAVEPOINT] name.
-template <class Statement>
-std::optional<sql::SqlStatement> parse_savepoint_name(std::span<const Lexeme> rest) {
-  if (rest.size() == 2 && rest[0].is("SAVEPOINT")) rest = rest.subspan(1);
-  if (rest.size() != 1 || !rest[0].is_name()) return std::nullopt;
-  return Statement{rest[0].value()};
+/// A savepoint's name is the last word. PostgreSQL folds it to lower case unless it is quoted, which our SQL doesn't.
+sql::SqlStatement parse_with_folded_name(const Lexeme& first, std::span<const Lexeme> rest) {
+  std::string text(first.text);
+  for (const Lexeme& lexeme : rest) {
+    const bool is_folded = &lexeme == &rest.back() && lexeme.kind == LexemeKind::word;
+    text += is_folded ? concat(" \"", lexeme.value(), '"') : concat(' ', lexeme.text);
+  }
+  return sql::parse_sql(text);
 }
 
 }  // namespace
@@ -36,15 +40,13 @@ std::optional<sql::SqlStatement> parse_savepoint_name(std::span<const Lexeme> re
 std::optional<sql::SqlStatement> parse_transaction_statement(const ScannedStatement& statement) {
   const Lexeme& first = statement[0];
   std::span<const Lexeme> rest = std::span(statement.lexemes).subspan(1);
-  if (first.is("SAVEPOINT")) return parse_savepoint_name<sql::Savepoint>(rest);
-  if (first.is("RELEASE")) return parse_savepoint_name<sql::ReleaseSavepoint>(rest);
+  if (first.is("SAVEPOINT") || first.is("RELEASE")) return parse_with_folded_name(first, rest);
 
   if (statement[1].is("WORK") || statement[1].is("TRANSACTION")) rest = rest.subspan(1);
   if (first.is("BEGIN")) return parse_transaction_modes(rest);
+  if (first.is("ROLLBACK")) return parse_with_folded_name(first, rest);
   if ((first.is("COMMIT") || first.is("END")) && rest.empty()) return sql::Commit{};
-  if (!first.is("ROLLBACK")) return std::nullopt;
-  if (rest.empty()) return sql::Rollback{};
-  return rest[0].is("TO") ? parse_savepoint_name<sql::RollbackToSavepoint>(rest.subspan(1)) : std::nullopt;
+  return std::nullopt;
 }
 
 ExecutionResult TransactionBlock::execute(const sql::SqlStatement& statement) {

@@ -16,7 +16,7 @@
 namespace quorvane::postgres {
 
 /// Reads the transaction statements as PostgreSQL writes them, with END, WORK and isolation levels. Returns nothing for
-/// any other text.
+/// any other text, and throws the parser's error for a malformed ROLLBACK or savepoint statement.
 std::optional<sql::SqlStatement> parse_transaction_statement(const ScannedStatement&);
 
 class TransactionBlock {

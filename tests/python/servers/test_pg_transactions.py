@@ -103,6 +103,20 @@ def test_a_failed_statement_undoes_only_itself(pg):
     assert count(pg) == 2
 
 
+def test_savepoint_names_are_folded_unless_they_are_quoted(pg):
+    pg.execute('BEGIN; SAVEPOINT Öne; SAVEPOINT "Two"; SAVEPOINT three; RELEASE SAVEPOINT THREE; DELETE FROM t')
+    for text, message in [
+        ("ROLLBACK TO Two", "'two' not found"),
+        ("RELEASE three", "'three' not found"),
+        ("ROLLBACK TO", "Expected savepoint name"),
+        ("ROLLBACK AND CHAIN", "parse error"),
+    ]:
+        with pytest.raises(psycopg.ProgrammingError, match=message):
+            pg.execute(text)
+    pg.execute('RELEASE "Two"; ROLLBACK WORK TO ÖNE; COMMIT')
+    assert count(pg) == 3
+
+
 def test_read_only_holds(pg):
     pg.execute("BEGIN TRANSACTION ISOLATION LEVEL READ COMMITTED, READ ONLY")
     for _ in range(2):
