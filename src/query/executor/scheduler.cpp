@@ -92,6 +92,7 @@ void QueryScheduler::shut_down() {
   {
     std::lock_guard lock(mutex_);
     is_shutting_down_ = true;
+    queue_.clear();  // Their submitters need not wait for the running jobs to learn of it.
   }
   wakeup_.notify_all();
   for (std::thread& worker : workers_) worker.join();

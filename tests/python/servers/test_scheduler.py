@@ -127,9 +127,10 @@ def test_only_waiting_jobs_count_against_the_bound_and_any_job_can_be_cancelled(
 def test_a_new_scheduler_waits_for_running_jobs_and_drops_the_others(t):
     init_query_scheduler(1)
     running, waiting = occupy_worker(t), submit_scheduled("SELECT 1", t)
-    threading.Timer(0.5, running.cancel).start()
+    dropped = []
+    threading.Thread(target=lambda: (dropped.append(waiting.wait()), running.cancel())).start()
     init_query_scheduler(1)
-    assert (running.wait(), waiting.wait()) == (CANCELLED, CLOSED)
+    assert dropped == [CLOSED] and running.wait() == CANCELLED
     assert execute_scheduled("SELECT 1", t) == DONE
 
 
