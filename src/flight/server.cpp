@@ -4,6 +4,7 @@
 #include <arrow/flight/server_auth.h>
 
 #include "base/error.h"
+#include "base/fork.h"
 #include "flight/service.h"
 #include "server/served_port.h"
 
@@ -22,6 +23,13 @@ std::string socket_address(const std::string& host, uint16_t port) {
   return is_ipv6 ? concat('[', text, "]:", port) : concat(text, ':', port);
 }
 
+/// The guard holds off a fork until its child can tell the new sockets.
+ServedPort open_port(FlightQueryService& service, const arrow::flight::FlightServerOptions& settings) {
+  const EngineGuard guard;
+  if (!service.Init(settings).ok()) throw Error{ErrorKind::io, "transport error"};
+  return ServedPort(service.port());
+}
+
 }  // namespace
 
 void run_flight_server(const ServerOptions& options, const StopSignal& stop) {
@@ -32,8 +40,7 @@ void run_flight_server(const ServerOptions& options, const StopSignal& stop) {
 
   arrow::flight::FlightServerOptions settings(take(arrow::flight::Location::Parse(uri)));
   settings.auth_handler = std::make_shared<arrow::flight::NoOpAuthHandler>();  // Without one, Handshake fails.
-  if (!service.Init(settings).ok()) throw Error{ErrorKind::io, "transport error"};
-  const ServedPort served(service.port());
+  const ServedPort served = open_port(service, settings);
 
   stop.wait();
   service.cancel_all_calls();
