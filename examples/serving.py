@@ -13,14 +13,16 @@ import _core
 
 def serve(start_server, folder):
     """Runs a server on a free port for as long as this program runs, and returns the port once it listens."""
-    with socket.create_server(("127.0.0.1", 0)) as probe:
-        port = probe.getsockname()[1]
-    threading.Thread(target=start_server, args=[folder], kwargs={"port": port}, daemon=True).start()
-    while True:
-        with socket.socket() as probe:
-            if probe.connect_ex(("127.0.0.1", port)) == 0:
-                return port
-        time.sleep(0.01)
+    with socket.socket() as reservation:  # Keeps the port until the server has taken it.
+        reservation.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+        reservation.bind(("127.0.0.1", 0))
+        port = reservation.getsockname()[1]
+        threading.Thread(target=start_server, args=[folder], kwargs={"port": port}, daemon=True).start()
+        while True:
+            with socket.socket() as probe:
+                if probe.connect_ex(("127.0.0.1", port)) == 0:
+                    return port
+            time.sleep(0.01)
 
 
 with tempfile.TemporaryDirectory() as folder:

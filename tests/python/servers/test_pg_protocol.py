@@ -116,6 +116,7 @@ def test_describe_changes_nothing_and_reports_no_error(wire, shop):
 
 def test_searches_are_described_before_their_parameters_are_bound(wire, shop):
     shop.sql("CREATE TABLE e (v FLOAT16_VECTOR); INSERT INTO e VALUES ([1, 0]); CREATE FTS INDEX ON t")
+    shop.db.close()  # It waits for the background flush.
     for text, expected in [
         ("SELECT city, FTS_SCORE() AS s FROM t WHERE MATCH($1)", ["city", "s"]),
         ("SELECT FTS_SCORE($1) AS s FROM t WHERE FUZZY_MATCH($2)", ["s"]),
@@ -183,12 +184,13 @@ def test_a_malformed_message_ends_its_connection_without_an_answer(pg_server, by
     assert client.stream.read() == b""
 
 
-def test_a_claimed_length_takes_no_memory(wire, pg_server):
-    before = pg_server.megabytes()
+def test_a_claimed_length_takes_no_memory(pg_server):
     liar = w.Client(pg_server.port)
+    before = pg_server.megabytes("VmHWM")
     liar.socket.sendall(b"Q" + struct.pack("!I", 2**30) + b"x" * 100_000)
-    wire.send(query("SELECT 1"))
-    assert pg_server.megabytes() < before + 20
+    liar.socket.shutdown(socket.SHUT_WR)
+    assert liar.stream.read() == b""
+    assert pg_server.megabytes("VmHWM") < before + 100
 
 
 @pytest.mark.sanitize

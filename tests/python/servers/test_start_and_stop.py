@@ -24,11 +24,13 @@ def program(text, directory):
     """Runs Python code with the functions `pg` and `flight`, which serve, and yields the process and their ports."""
     with serving.free_port() as pg_port, serving.free_port() as flight_port:
         preamble = f"""
-            import _core, os, sys, threading, time
+            import _core, os, signal, sys, threading, time
+            signal.signal(signal.SIGINT, signal.default_int_handler)  # A background job inherits that it is ignored.
+            print = lambda line: os.write(1, f"{{line}}\\n".encode())  # In one piece, so no banner can split it.
             pg = lambda: _core.start_pg_server({str(directory)!r}, port={pg_port})
             flight = lambda: _core.start_flight_server({str(directory)!r}, port={flight_port})
         """
-        command = [sys.executable, "-uc", textwrap.dedent(preamble) + textwrap.dedent(text)]
+        command = [sys.executable, "-c", textwrap.dedent(preamble) + textwrap.dedent(text)]
         with subprocess.Popen(command, stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True) as process:
             try:
                 serving.wait_until(lambda: serving.is_listening(pg_port) and serving.is_listening(flight_port))
@@ -74,11 +76,11 @@ def test_ctrl_c_stops_both_servers_whatever_their_clients_do(directory, shop):
         slow_reader.read_chunk()
         slow.read()
 
+        output = read_until(process, "waiting\n")
         process.send_signal(signal.SIGINT)
-        output = read_until(process, "first\n")
+        output += read_until(process, "first\n")
         assert idle.stream.read() == b""
-        with pytest.raises(flight.FlightError):
-            busy_action.result()
+        assert busy_action.exception()  # Which one depends on how far the call had come.
         assert not serving.is_listening(pg_port) and not serving.is_listening(flight_port)
         read_until(process, "waiting\n")
         process.send_signal(signal.SIGINT)

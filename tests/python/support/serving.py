@@ -42,9 +42,9 @@ class Server:
         self.dsn = f"host={HOST} port={port} user=postgres dbname=postgres"
         self.uri = f"grpc://{HOST}:{port}"
 
-    def megabytes(self):
-        """Returns the memory that the process holds, without mapped files."""
-        return int(re.search(r"RssAnon:\s*(\d+)", Path(f"/proc/{self.process.pid}/status").read_text())[1]) / 1000
+    def megabytes(self, field="RssAnon"):
+        """Returns the memory that the process holds, without mapped files, or for "VmHWM" the most it has ever held."""
+        return int(re.search(rf"{field}:\s*(\d+)", Path(f"/proc/{self.process.pid}/status").read_text())[1]) / 1000
 
 
 @contextlib.contextmanager
