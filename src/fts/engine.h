@@ -35,7 +35,6 @@ class FtsEngine {
 
   /// Indexes the table's rows, on a thread of its own if they are many, and then starts a background flush.
   void backfill(CallContext&);
-  bool is_backfilling() const { return backfill_thread_.is_running(); }
 
   // These wait for a running backfill.
 
@@ -68,6 +67,7 @@ class FtsEngine {
  private:
   enum class FlushMode { automatic, new_index_file };
 
+  bool is_backfilling() const { return backfill_thread_.is_running(); }
   FtsIndexStatePtr state() const;
   FtsConfig config() const;
   void publish(FtsIndexState);

@@ -39,7 +39,7 @@ void run(TextIndex& index) {
   without_gil([&] { (*index.engine().*step)(context); });
 }
 
-bool is_backfilling(TextIndex& index) { return index.engine()->is_backfilling(); }
+bool is_idle(TextIndex& index) { return index.engine()->is_idle(); }
 
 uint64_t search_count(TextIndex& index) { return index.engine()->search_count(); }
 
@@ -55,7 +55,7 @@ const Class<TextIndex> kTextIndex{function<open_index>("TextIndex(directory, tab
                                       method<add>("add(id, text)"),
                                       method<run<&fts::FtsEngine::flush_fts_engine>>("flush()"),
                                       method<run<&fts::FtsEngine::compact>>("compact()"),
-                                      method<is_backfilling>("is_backfilling()"),
+                                      method<is_idle>("is_idle()"),
                                       method<search_count>("search_count()"),
                                   }};
 

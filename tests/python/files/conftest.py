@@ -10,7 +10,9 @@ def in_empty_folder(tmp_path, monkeypatch):
 
 @pytest.fixture
 def connection(tmp_path):
-    return Connection(tmp_path / "db")
+    connection = Connection(tmp_path / "db")
+    yield connection
+    connection.db.close()  # A background flush would take the fault that the next test injects.
 
 
 @pytest.fixture

@@ -3,12 +3,12 @@
 import subprocess
 import sys
 import threading
-import time
 
 import pytest
 import vrel_probe
 from connections import Connection
 from processes import in_other_process
+from serving import wait_until
 
 from _core import VrelStorage
 
@@ -70,8 +70,7 @@ def test_the_error_of_a_backfill_goes_to_the_next_search_once(tmp_path, large):
     vrel_probe.arm_fault(8, site="cancel_check")
     session.sql("CREATE FTS INDEX ON t")
     index = vrel_probe.TextIndex(tmp_path, "t")
-    while index.is_backfilling():
-        time.sleep(0.001)
+    wait_until(index.is_idle)
     assert vrel_probe.disarm_fault()
     session.sql("INSERT INTO t VALUES ('common')")
     with pytest.raises(RuntimeError, match="query cancelled"):
@@ -85,9 +84,7 @@ def test_a_backfill_whose_folder_has_gone_leaves_no_error_for_the_next_table(tmp
     vrel_probe.Session(tmp_path).sql("CREATE FTS INDEX ON t")
     index = vrel_probe.TextIndex(tmp_path, "t")
     tmp_path.rename(tmp_path_factory.mktemp("moved"))
-    while index.is_backfilling():
-        time.sleep(0.001)
-    time.sleep(0.2)  # The background flush follows.
+    wait_until(index.is_idle)
     session = vrel_probe.Session(tmp_path)
     session.sql("CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('common'); CREATE FTS INDEX ON t")
     assert count(session) == 1

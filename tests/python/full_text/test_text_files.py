@@ -202,7 +202,7 @@ def test_a_fault_in_any_write_loses_nothing_that_was_flushed(tmp_path, index, st
 
         def write_with_fault(skip=skip):
             victim = vrel_probe.TextIndex(tmp_path, "t")
-            victim.flush() if step == "compact" else None
+            victim.flush()  # Otherwise `add` would start a background flush, which might take the fault.
             victim.add(200 + skip, "risky")
             vrel_probe.arm_fault(skip, fault)
             try:
