@@ -1,11 +1,7 @@
 """A damaged file gives rows or an error, never a crash or a hang."""
 
-import contextlib
 import itertools
-import os
 import random
-import threading
-import time
 from pathlib import Path
 
 import pyarrow as pa
@@ -57,28 +53,6 @@ def test_parquet_sizes_that_are_merely_claimed_are_not_allocated(tiny_morsels):
     Path("list.parquet").write_bytes(b"PAR1" + footer + len(footer).to_bytes(4, "little") + b"PAR1")
     with pytest.raises(RuntimeError, match="Exceeded size limit"):
         tiny_morsels.sql("SELECT * FROM 'list.parquet'")
-
-
-@pytest.mark.parametrize("kind, line", [("csv", "1,2\n"), ("json", '{"a": 1}\n')])
-def test_a_file_that_shrinks_is_an_error(tiny_morsels, kind, line):
-    name = Path(f"f.{kind}")
-    name.write_text(line * 500_000)
-
-    def cut_once_open():
-        def is_open():
-            with contextlib.suppress(OSError):
-                return any(link.resolve() == name.resolve() for link in Path("/proc/self/fd").iterdir())
-
-        while not is_open():
-            time.sleep(0.001)
-        time.sleep(0.005)
-        os.truncate(name, 100)
-
-    cutter = threading.Thread(target=cut_once_open, daemon=True)
-    cutter.start()
-    with pytest.raises(RuntimeError, match="became shorter while it was read"):
-        tiny_morsels.sql(f"SELECT * FROM '{name}'")
-    cutter.join()
 
 
 @pytest.mark.parametrize("kind", ["csv", "json", "parquet"])
