@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/sorted.h"
+#include "query/ast/forms.h"
 #include "query/ast/shapes.h"
 #include "query/ast/statement.h"
 
@@ -101,8 +102,7 @@ std::vector<const Window*> window_calls(const SqlExpr& tree) {
   std::vector<const Window*> calls;
   for_each_expr(tree, [&](const SqlExpr& expr) {
     if (const auto* call = expr.as<Window>()) calls.push_back(call);
-    const bool is_subquery = expr.is<ScalarSubquery>() || expr.is<ExistsSubquery>() || expr.is<InSubquery>();
-    return is_subquery || expr.is<Window>() ? Walk::past : Walk::inside;
+    return subquery_of(expr) || expr.is<Window>() ? Walk::past : Walk::inside;
   });
   return calls;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "data/cell.h"
+#include "query/ast/forms.h"
 #include "query/ast/print.h"
 #include "query/ast/walk.h"
 #include "query/binder/aggregate_shape.h"
@@ -50,8 +51,7 @@ bool calls_aggregate(const sql::SqlExpr& expr, bool grouped) {
   sql::for_each_expr(expr, [&](const sql::SqlExpr& part) {
     auto* call = part.as<sql::Function>();
     found |= call && is_aggregate(*call, grouped);
-    bool subquery = part.is<sql::ScalarSubquery>() || part.is<sql::ExistsSubquery>() || part.is<sql::InSubquery>();
-    return found || subquery ? sql::Walk::past : sql::Walk::inside;
+    return found || sql::subquery_of(part) ? sql::Walk::past : sql::Walk::inside;
   });
   return found;
 }

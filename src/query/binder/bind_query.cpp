@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "data/array_writer.h"
 #include "data/text_column.h"
+#include "query/ast/forms.h"
 #include "query/binder/binder.h"
 #include "query/expressions/casts.h"
 
@@ -199,7 +200,7 @@ SelectPtr bind_with_body(const WithQuery& query, BindContext bind_context) {
   auto* body = cte.body->as<sql::SelectStatement>();
   bool names_items = !cte.column_aliases.empty() && body && body->columns.size() > 1;
   auto select = bind_query(*cte.body, bind_context, names_items ? ColumnsBy::position : ColumnsBy::name);
-  if (body && body->columns.size() == 1 && body->columns.front().is<sql::All>()) skip_unnamed_ids(select->output, cte);
+  if (body && sql::is_lone_star(*body)) skip_unnamed_ids(select->output, cte);
   rename_columns(select->output, cte);
   return select;
 }

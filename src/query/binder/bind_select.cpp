@@ -4,6 +4,7 @@
 
 #include "base/stack.h"
 #include "data/text_column.h"
+#include "query/ast/forms.h"
 #include "query/ast/print.h"
 #include "query/ast/walk.h"
 #include "query/binder/aggregate_shape.h"
@@ -15,15 +16,10 @@ namespace {
 
 /// Returns the id if the condition is written _id = 5 or 5 = _id.
 std::optional<int64_t> looked_up_id(const sql::SqlExpr& condition) {
-  auto* equality = sql::without_parens(condition).as<sql::BinaryOp>();
-  if (!equality || equality->rest.front().op != sql::BinaryOperator::Eq) return std::nullopt;
-  const sql::SqlExpr* name = equality->first.get();
-  const sql::SqlExpr* number = equality->rest.front().operand.get();
-  if (name->is<sql::Literal>()) std::swap(name, number);
-  auto* column = name->as<sql::Column>();
-  auto* literal = number->as<sql::Literal>();
-  if (!column || column->name.column != kIdColumnName || !literal || !literal->value.is_integer()) return std::nullopt;
-  return literal->value.as_int64();
+  const auto test = sql::as_literal_comparison(sql::without_parens(condition));
+  if (!test || test->op != sql::BinaryOperator::Eq || test->column != kIdColumnName || !test->literal.is_integer())
+    return std::nullopt;
+  return test->literal.as_int64();
 }
 
 }  // namespace

@@ -31,8 +31,7 @@ void SelectBinder::bind_from(const sql::SelectStatement& statement, const TableR
   } else if (statement.from) {
     bind_source(*statement.from);
   } else if (select_->only_counts_table || !statement.joins.empty()) {
-    const Session& session = bind_context_.context().session;
-    TableRef current = session.current_table().value_or(TableRef{session.current_database(), "default"});
+    const TableRef current = bind_context_.memo->current_table();
     add_stored_table(bind_context_.memo->stored_table(current), {current.name, current.name});
   } else {
     static const ArrowSchemaPtr schema = arrow::schema({arrow::field("_dummy", arrow::int64())});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "query/ast/forms.h"
 #include "query/ast/walk.h"
 #include "query/binder/binder.h"
 #include "query/expressions/comparison.h"
@@ -22,14 +23,6 @@ bool can_run_for_all_keys(const BoundSelect& select) {
 /// In IN (SELECT …), members that cannot be compared with the tested value match nothing, and neither does NULL.
 bool never_matches(Kind tested, Kind members) {
   return members == Kind::null || (members != tested && !can_compare(tested, members));
-}
-
-/// Returns null unless the expression is a subquery.
-const sql::SelectStatement* statement_of(const sql::SqlExpr& expr) {
-  if (auto* scalar = expr.as<sql::ScalarSubquery>()) return scalar->stmt.get();
-  if (auto* exists = expr.as<sql::ExistsSubquery>()) return exists->stmt.get();
-  if (auto* in = expr.as<sql::InSubquery>()) return in->stmt.get();
-  return nullptr;
 }
 
 }  // namespace
@@ -109,7 +102,7 @@ void SelectBinder::note_conditional_subqueries(const sql::SqlExpr& expr) {
                                         (chain->precedence() == sql::Precedence::And && !is_where));
   if (!expr.is<sql::Case>() && !expr.is<sql::Function>() && !short_circuits) return;
   sql::for_each_expr(expr, [&](const sql::SqlExpr& part) {
-    const sql::SelectStatement* subquery = statement_of(part);
+    const sql::SelectStatement* subquery = sql::subquery_of(part);
     if (subquery) conditional_subqueries_.push_back(subquery);
     return subquery ? sql::Walk::past : sql::Walk::inside;
   });

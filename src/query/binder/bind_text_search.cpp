@@ -4,6 +4,7 @@
 #include <set>
 
 #include "fts/config.h"
+#include "query/ast/forms.h"
 #include "query/ast/walk.h"
 #include "query/binder/binder.h"
 #include "query/binder/text_search.h"
@@ -53,9 +54,7 @@ std::string default_query(const sql::SelectStatement& statement) {
                                      .order_by = statement.order_by};
   sql::for_each_expr(clauses, [&](const sql::SqlExpr& expr) {
     if (auto* match = expr.as<sql::FtsMatch>(); match && !match->fuzzy) queries.insert(match->query);
-    const bool is_subquery =
-        expr.is<sql::ScalarSubquery>() || expr.is<sql::ExistsSubquery>() || expr.is<sql::InSubquery>();
-    return is_subquery ? sql::Walk::past : sql::Walk::inside;
+    return sql::subquery_of(expr) ? sql::Walk::past : sql::Walk::inside;
   });
   if (queries.size() != 1)
     throw Error{ErrorKind::invalid_input,
@@ -80,8 +79,7 @@ std::pair<StoredTable, SourceColumn> SelectBinder::find_searched_table() const {
       }
     }
   }
-  const Session& session = bind_context_.context().session;
-  const TableRef current = session.current_table().value_or(TableRef{session.current_database(), "default"});
+  const TableRef current = bind_context_.memo->current_table();
   require_fts_enabled(current);
   return {bind_context_.memo->stored_table(current), columns_.first_named(kIdColumnName)};
 }

@@ -32,10 +32,8 @@ const sql::ExplodeRename* as_topk_explode(const sql::SelectStatement& statement)
 }
 
 void SelectBinder::bind_topk_table(const sql::TopkDistanceTable& call) {
-  ExecutorContext& executor = bind_context_.context();
-  const TableRef table =
-      executor.session.current_table().value_or(TableRef{executor.session.current_database(), "default"});
-  if (!executor.snapshot(table))
+  const TableRef table = bind_context_.memo->current_table();
+  if (!bind_context_.context().snapshot(table))
     throw Error{ErrorKind::not_found, "topk_distance: table '",
                 (table.database->directory() / concat(table.name, ".vrel")).string(), "' does not exist"};
   NearestRows search{.shape = NearestRows::Shape::table, .query = prepare_query(call.query, call.metric), .k = call.k};

@@ -4,6 +4,7 @@
 
 #include "base/numbers.h"
 #include "data/row_selection.h"
+#include "query/ast/forms.h"
 #include "query/ast/walk.h"
 #include "query/binder/predicate_shapes.h"
 
@@ -66,18 +67,13 @@ std::optional<std::string> count_star_select_name(const sql::SelectStatement& st
 
 std::optional<NumericComparison> as_numeric_comparison(const sql::SqlExpr& expr) {
   using enum sql::BinaryOperator;
-  auto* chain = expr.as<sql::BinaryOp>();
-  if (!chain || chain->precedence() != sql::Precedence::Comparison) return std::nullopt;
-  const auto& [op, second] = chain->rest.front();
-  const bool is_number_first = chain->first->is<sql::Literal>();
-  auto* literal = (is_number_first ? chain->first : second)->as<sql::Literal>();
-  const std::string column = column_named(is_number_first ? second : chain->first);
-  if (!literal || !literal->value.is_number() || column.empty()) return std::nullopt;
-  if (literal->value.is_integer() && !exact_float(literal->value.as_int64())) return std::nullopt;
-
-  const char sign = op == Eq ? '=' : op == NotEq ? '!' : (op == Lt || op == Le) != is_number_first ? '<' : '>';
+  const auto test = sql::as_literal_comparison(expr);
+  if (!test || !test->literal.is_number()) return std::nullopt;
+  if (test->literal.is_integer() && !exact_float(test->literal.as_int64())) return std::nullopt;
+  const sql::BinaryOperator op = test->op;
+  const char sign = op == Eq ? '=' : op == NotEq ? '!' : op == Lt || op == Le ? '<' : '>';
   return NumericComparison{
-      .column = column, .op = sign, .or_equal = op == Le || op == Ge, .number = literal->value.to_double()};
+      .column = test->column, .op = sign, .or_equal = op == Le || op == Ge, .number = test->literal.to_double()};
 }
 
 std::optional<std::string> simple_group_key(const sql::SelectStatement& statement, const TableSchema& schema) {

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/numbers.h"
+#include "query/ast/forms.h"
 #include "query/ast/walk.h"
 #include "storage/format/segment.h"
 
@@ -14,23 +15,15 @@ constexpr size_t kMostRanges = 8;
 constexpr size_t kMostLanes = 2;
 constexpr size_t kMostListedValues = 16;
 
-/// A column compared with a literal.
-struct Comparison {
-  int column;
-  sql::BinaryOperator op;
-  const Value& literal;
-  bool is_literal_first;
+/// A comparison with a literal whose column the table has.
+struct Comparison : sql::LiteralComparison {
+  int position;
 };
 
 std::optional<Comparison> as_comparison(const sql::SqlExpr& expr, const TableSchema& schema) {
-  auto* chain = expr.as<sql::BinaryOp>();
-  if (!chain || chain->precedence() != sql::Precedence::Comparison) return std::nullopt;
-  const auto& [op, second] = chain->rest.front();
-  const bool is_literal_first = chain->first->is<sql::Literal>();
-  auto* literal = (is_literal_first ? chain->first : second)->as<sql::Literal>();
-  const auto column = table_column(*(is_literal_first ? second : chain->first), schema);
-  if (!literal || !column) return std::nullopt;
-  return Comparison{*column, op, literal->value, is_literal_first};
+  const auto test = sql::as_literal_comparison(expr);
+  const auto position = test ? table_column(sql::Name{{}, test->column}, schema) : std::nullopt;
+  return position ? std::optional(Comparison{*test, *position}) : std::nullopt;
 }
 
 /// A text beside a numeric column counts as a number, since the binder has converted it.
@@ -95,8 +88,8 @@ std::optional<int> fused_leaf(const sql::SqlExpr& expr, int key_column, const Ta
   const auto test = as_comparison(expr, schema);
   if (!test) return numeric_between(expr, schema);
   const bool has_operator =
-      test->op == sql::BinaryOperator::Eq || (test->column != key_column && test->op != sql::BinaryOperator::NotEq);
-  return has_operator && suits(test->literal, test->column) ? std::optional(test->column) : std::nullopt;
+      test->op == sql::BinaryOperator::Eq || (test->position != key_column && test->op != sql::BinaryOperator::NotEq);
+  return has_operator && suits(test->literal, test->position) ? std::optional(test->position) : std::nullopt;
 }
 
 bool add_lanes(const sql::SqlExpr& expr, int key_column, const TableSchema& schema, std::vector<int>& lanes) {
@@ -153,7 +146,7 @@ std::optional<int> string_equality_predicate(const sql::SqlExpr& expr, const Tab
   const auto test = as_comparison(expr, schema);
   if (!test || test->op != sql::BinaryOperator::Eq) return std::nullopt;
   const bool has_text = test->literal.is_string() && !test->literal.as_bytes().empty();
-  return has_text && is_text_column(test->column, schema) ? std::optional(test->column) : std::nullopt;
+  return has_text && is_text_column(test->position, schema) ? std::optional(test->position) : std::nullopt;
 }
 
 std::optional<int> between_range_predicate(const sql::SqlExpr& expr, const TableSchema& schema) {
@@ -164,8 +157,8 @@ std::optional<int> between_range_predicate(const sql::SqlExpr& expr, const Table
 std::optional<int> numeric_range_predicate(const sql::SqlExpr& expr, const TableSchema& schema) {
   const auto test = as_comparison(expr, schema);
   if (!test || test->op == sql::BinaryOperator::NotEq) return std::nullopt;
-  if (test->op == sql::BinaryOperator::Eq && test->is_literal_first) return std::nullopt;
-  return is_numeric_bound(test->literal, test->column, schema) ? std::optional(test->column) : std::nullopt;
+  if (test->op == sql::BinaryOperator::Eq && test->is_mirrored) return std::nullopt;
+  return is_numeric_bound(test->literal, test->position, schema) ? std::optional(test->position) : std::nullopt;
 }
 
 std::optional<int> simple_column_predicate(const sql::SqlExpr& expr, const TableSchema& schema) {
@@ -195,7 +188,7 @@ std::optional<int> text_function_predicate(const sql::SqlExpr& expr, const Table
 
   bool has_subquery = false;
   sql::for_each_expr(*function, [&](const sql::SqlExpr& part) {
-    has_subquery |= part.is<sql::ScalarSubquery>() || part.is<sql::ExistsSubquery>() || part.is<sql::InSubquery>();
+    has_subquery |= sql::subquery_of(part) != nullptr;
     return sql::Walk::inside;
   });
   std::set<std::optional<int>> columns;

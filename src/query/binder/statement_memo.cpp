@@ -29,4 +29,9 @@ StoredTable StatementMemo::stored_table(const TableRef& table) const {
   return {table, std::move(snapshot)};
 }
 
+TableRef StatementMemo::current_table() const {
+  const Session& session = context_.session;
+  return session.current_table().value_or(TableRef{session.current_database(), "default"});
+}
+
 }  // namespace quorvane

@@ -25,6 +25,8 @@ class StatementMemo {
   /// Finds a table, else a view, or throws "Table '{}' does not exist".
   std::variant<StoredTable, View> find(const std::string& name);
   StoredTable stored_table(const TableRef&) const;
+  /// Returns the session's current table, or else the one called "default". It need not exist.
+  TableRef current_table() const;
 
   /// Returns the same result holder each time for an uncorrelated subquery, so that it runs only once even if the
   /// outer query is bound many times.

@@ -1,6 +1,7 @@
 #include "query/expressions/bind.h"
 
 #include "base/stack.h"
+#include "query/ast/forms.h"
 #include "query/ast/print.h"
 #include "query/ast/select.h"
 #include "query/expressions/arithmetic.h"
@@ -104,8 +105,7 @@ class Binder {
     if (!bound) {
       if (const auto* inner = expr.as<sql::Paren>()) return condition(*inner->expr, negated);
       if (BoundPtr tested = own_condition(expr, negated)) return tested;
-      if (expr.is<sql::InSubquery>() || expr.is<sql::ExistsSubquery>() || expr.is<sql::ScalarSubquery>())
-        refuse_subquery();
+      if (sql::subquery_of(expr)) refuse_subquery();
       if (const auto* chain = expr.as<sql::BinaryOp>()) operands_of(*chain);  // Their errors come first.
       if (const auto* call = expr.as<sql::Function>()) bound = value_of(*call);
     }

@@ -4,6 +4,7 @@
 #include "base/assert.h"
 #include "base/numbers.h"
 #include "data/text.h"
+#include "query/ast/forms.h"
 #include "query/ast/print.h"
 #include "query/parser/errors.h"
 #include "query/parser/grammar.h"
@@ -165,9 +166,7 @@ Value cast(const Value& value, DataType type) {
   if (const auto* column = expr.as<Column>()) {
     throw parse_error(concat("DEFAULT expression cannot reference column '", column->name.text(), "'"));
   }
-  if (expr.is<InSubquery>() || expr.is<ExistsSubquery>() || expr.is<ScalarSubquery>()) {
-    throw parse_error("DEFAULT expression cannot contain subqueries");
-  }
+  if (subquery_of(expr)) throw parse_error("DEFAULT expression cannot contain subqueries");
   throw parse_error("Unsupported DEFAULT expression; only row-independent constant expressions are allowed");
 }
 

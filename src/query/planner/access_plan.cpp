@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/strings.h"
+#include "query/ast/forms.h"
 #include "query/planner/plan_feedback.h"
 #include "query/planner/selectivity.h"
 #include "storage/index/index_candidates.h"
@@ -42,7 +43,7 @@ std::optional<QueryRoute> fixed_route(const sql::SelectStatement& statement) {
   if (!statement.group_by.empty() || std::ranges::any_of(statement.columns, &sql::SelectColumn::is<sql::Aggregate>))
     return QueryRoute{RouteKind::aggregation};
   if (!statement.joins.empty()) return QueryRoute{RouteKind::full_scan};
-  const auto test = statement.where_clause ? as_literal_comparison(*statement.where_clause) : std::nullopt;
+  const auto test = statement.where_clause ? sql::as_literal_comparison(*statement.where_clause) : std::nullopt;
   if (!test || test->column != kIdColumnName || test->op != sql::BinaryOperator::Eq || test->is_mirrored)
     return std::nullopt;
   const auto id = literal_as_row_id(test->literal);

@@ -5,6 +5,7 @@
 #include <ranges>
 
 #include "base/strings.h"
+#include "query/ast/forms.h"
 #include "query/ast/print.h"
 #include "query/ast/walk.h"
 #include "query/planner/selectivity.h"
@@ -69,7 +70,7 @@ void collect_range_conditions(const sql::SqlExpr& expr, IndexPredicates& found) 
     for (const sql::Operation& next : chain->rest) collect_range_conditions(*next.operand, found);
     return;
   }
-  if (const auto test = as_literal_comparison(expr); test && test->op != NotEq)
+  if (const auto test = sql::as_literal_comparison(expr); test && test->op != NotEq)
     return found.add(
         {test->column, concat(kComparisonNames[size_t(test->op)], '(', text_of(test->literal), ')'), test->op == Eq});
   if (auto* in = expr.as<sql::In>(); in && !in->negated) {

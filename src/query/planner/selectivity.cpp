@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "query/ast/forms.h"
+
 namespace quorvane {
 namespace {
 
@@ -10,8 +12,6 @@ using enum sql::BinaryOperator;
 constexpr double kEqualitySelectivity = 0.01;
 constexpr double kRangeSelectivity = 0.33;
 constexpr double kUnknownSelectivity = 0.5;
-
-constexpr sql::BinaryOperator kMirrored[] = {Eq, NotEq, Gt, Ge, Lt, Le};
 
 double as_fraction(double number) { return std::clamp(number, 0.0, 1.0); }
 
@@ -53,7 +53,7 @@ double equality_selectivity(const ColumnStats& column, const Value& literal, uin
 }
 
 double comparison_selectivity(const sql::SqlExpr& expr, sql::BinaryOperator op, const TableStats& stats) {
-  const auto test = as_literal_comparison(expr);
+  const auto test = sql::as_literal_comparison(expr);
   const ColumnStats* column = test ? stats_of(stats, test->column) : nullptr;
   if (op == Eq) return column ? equality_selectivity(*column, test->literal, stats.row_count) : kEqualitySelectivity;
   if (op == NotEq && (!test || test->is_mirrored)) return kUnknownSelectivity;
@@ -91,23 +91,12 @@ double null_selectivity(const sql::IsNull& test, const TableStats& stats) {
 
 }  // namespace
 
-std::optional<LiteralComparison> as_literal_comparison(const sql::SqlExpr& expr) {
-  auto* chain = expr.as<sql::BinaryOp>();
-  if (!chain || chain->precedence() != sql::Precedence::Comparison) return std::nullopt;
-  const auto& [op, second] = chain->rest.front();
-  const bool is_mirrored = chain->first->is<sql::Literal>();
-  auto* column = (is_mirrored ? second : chain->first)->as<sql::Column>();
-  auto* literal = (is_mirrored ? chain->first : second)->as<sql::Literal>();
-  if (!column || !literal) return std::nullopt;
-  return LiteralComparison{column->name.column, is_mirrored ? kMirrored[size_t(op)] : op, literal->value, is_mirrored};
-}
-
 void summarize_predicate(const sql::SqlExpr& expr, PredicateSummary& summary) {
   auto add = [&](std::vector<std::string_view>& columns, std::string_view column, double selectivity) {
     columns.push_back(column);
     summary.selectivity *= selectivity;
   };
-  if (const auto test = as_literal_comparison(expr)) {
+  if (const auto test = sql::as_literal_comparison(expr)) {
     if (test->op == Eq) return add(summary.equality_columns, test->column, kEqualitySelectivity);
     if (test->op != NotEq) add(summary.range_columns, test->column, 0.3);
   } else if (auto* in = expr.as<sql::In>()) {

@@ -11,16 +11,6 @@
 
 namespace quorvane {
 
-/// A comparison of a column with a literal, seen from the column: 5 < c is c > 5.
-struct LiteralComparison {
-  const std::string& column;
-  sql::BinaryOperator op;
-  const Value& literal;
-  bool is_mirrored;  // The literal was written first.
-};
-
-std::optional<LiteralComparison> as_literal_comparison(const sql::SqlExpr&);
-
 /// The columns that a condition tests, as often and in the order that it names them.
 struct PredicateSummary {
   std::vector<std::string_view> equality_columns;  // Tested by = and IN.

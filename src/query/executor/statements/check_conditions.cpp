@@ -7,6 +7,7 @@
 #include <ranges>
 
 #include "base/numbers.h"
+#include "query/ast/forms.h"
 #include "query/ast/operator_chains.h"
 #include "query/ast/walk.h"
 #include "query/expressions/bind.h"
@@ -68,8 +69,7 @@ const sql::Name* column_tested(const sql::SqlExpr& test) {
 }
 
 BoundPtr refuse_subquery(const sql::SqlExpr& part) {
-  if (part.is<sql::InSubquery>() || part.is<sql::ExistsSubquery>() || part.is<sql::ScalarSubquery>())
-    throw Error{ErrorKind::invalid_input, "it can read only its own row, not a subquery"};
+  if (sql::subquery_of(part)) throw Error{ErrorKind::invalid_input, "it can read only its own row, not a subquery"};
   return nullptr;
 }
 

@@ -5,6 +5,7 @@
 #include "base/error.h"
 #include "data/coerce.h"
 #include "data/defaults.h"
+#include "query/ast/forms.h"
 #include "query/executor/statements/change_rows.h"
 #include "query/executor/statements/insert_columns.h"
 #include "query/executor/statements/statements.h"
@@ -117,10 +118,9 @@ ExecutionResult execute_insert_select(const sql::InsertSelect& insert, ExecutorC
   };
   // A lone star gives the columns that it gives to CREATE TABLE AS, among them the ids of joined tables.
   const auto* select = insert.query->as<sql::SelectStatement>();
-  const bool is_lone_star = select && select->columns.size() == 1 && select->columns.front().is<sql::All>();
+  const ColumnsBy columns_by = select && sql::is_lone_star(*select) ? ColumnsBy::stored_name : ColumnsBy::position;
   const sql::SqlStatement query = with_text_parameters(*insert.query, text_targets(target, insert));
-  return with_query_result(target, query, is_lone_star ? ColumnsBy::stored_name : ColumnsBy::position, insert_result,
-                           context);
+  return with_query_result(target, query, columns_by, insert_result, context);
 }
 
 }  // namespace quorvane
