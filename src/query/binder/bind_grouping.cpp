@@ -30,15 +30,6 @@ double fraction_of(const sql::SqlExpr& argument) {
   return is_negated ? -literal->value.to_double() : literal->value.to_double();
 }
 
-/// Returns the call as a select item of the kind Aggregate, if it is written like one.
-std::optional<sql::Aggregate> as_item(const sql::Function& call) {
-  bool distinct = equals_ignoring_case(call.name, sql::kCountDistinct);
-  auto function = distinct ? sql::AggregateFunction::Count : sql::find_aggregate(call.name);
-  sql::ExprPtr argument = call.args.empty() ? nullptr : call.args.front();
-  if (!function || (argument && !argument->is<sql::Column>() && !argument->is<sql::Literal>())) return std::nullopt;
-  return sql::Aggregate{*function, argument, distinct};
-}
-
 }  // namespace
 
 bool is_aggregate(const sql::Function& call, bool grouped) {
@@ -159,9 +150,9 @@ Slot SelectBinder::bind_aggregate(const sql::Function& call, AggregateStyle styl
 }
 
 /// Binds a call inside an expression. In HAVING, one that could be a select item has that item's type and value.
-Slot SelectBinder::bind_nested_aggregate(const sql::Function& call, Clause clause) {
-  const bool is_like_item = clause == Clause::having && as_item(call);
-  return bind_aggregate(call, is_like_item ? AggregateStyle::item : AggregateStyle::expression);
+Slot SelectBinder::bind_nested_aggregate(const sql::SqlExpr& call, Clause clause) {
+  const bool is_like_item = clause == Clause::having && sql::as_plain_aggregate(call);
+  return bind_aggregate(*call.as<sql::Function>(), is_like_item ? AggregateStyle::item : AggregateStyle::expression);
 }
 
 /// Gives arguments that are written alike one slot, so that they are computed once.
@@ -174,8 +165,7 @@ Slot SelectBinder::bind_aggregated_value(const sql::SqlExpr& argument) {
 
 /// Binds a sort key that is written like an aggregate item as that item, whether the list has it or not.
 std::optional<Slot> SelectBinder::bind_aggregate_key(const sql::SqlExpr& key) {
-  auto* call = key.as<sql::Function>();
-  auto aggregate = call ? as_item(*call) : std::nullopt;
+  const auto aggregate = sql::as_plain_aggregate(key);
   if (!aggregate) return std::nullopt;
   std::string text = sql::aggregate_display_text(*aggregate);
   for (const Item& item : items_)

@@ -157,7 +157,7 @@ BoundPtr SelectBinder::bind_outside(const sql::SqlExpr& expr, Clause clause) {
   if (clause == Clause::item || clause == Clause::lateral_view)
     if (BoundPtr member = bind_json_member(expr, clause)) return member;
   if (auto* call = expr.as<sql::Function>(); call && clause >= Clause::item && select_->grouping)
-    return is_aggregate(*call, true) ? slots().reading(bind_nested_aggregate(*call, clause)) : nullptr;
+    return is_aggregate(*call, true) ? slots().reading(bind_nested_aggregate(expr, clause)) : nullptr;
   if (auto* window = expr.as<sql::Window>()) {
     if (clause == Clause::window_item || clause == Clause::sort_key) return slots().reading(bind_window(*window));
     throw Error{ErrorKind::invalid_input, "The window function ", window->name,

@@ -158,7 +158,7 @@ class SelectBinder {
   void bind_aggregate_item(const sql::Aggregate&);
   Slot bind_aggregate(const sql::Aggregate&);
   Slot bind_aggregate(const sql::Function&, AggregateStyle);
-  Slot bind_nested_aggregate(const sql::Function&, Clause);
+  Slot bind_nested_aggregate(const sql::SqlExpr& call, Clause);
   Slot bind_aggregated_value(const sql::SqlExpr&);
   std::optional<Slot> bind_aggregate_key(const sql::SqlExpr&);
   Slot add_aggregate(const Aggregate&);
