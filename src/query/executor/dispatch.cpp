@@ -47,6 +47,23 @@ ExecutionResult execute_reset(const sql::ResetVariable& statement, ExecutorConte
   return ExecutionResult::count(0);
 }
 
+// Transactions are controlled between statements, by `execute_sql`. These overloads are reached only from within
+// another statement: after WITH or EXPLAIN ANALYZE.
+
+ExecutionResult refuse_commit(const sql::Commit&, ExecutorContext&) {
+  throw Error{ErrorKind::invalid_input, "COMMIT requires txn_id context - use execute_commit_txn()"};
+}
+
+ExecutionResult refuse_rollback(const sql::Rollback&, ExecutorContext&) {
+  throw Error{ErrorKind::invalid_input, "ROLLBACK requires txn_id context - use execute_rollback_txn()"};
+}
+
+template <class Statement>
+ExecutionResult refuse_control(const Statement&, ExecutorContext&) {
+  throw Error{ErrorKind::invalid_input,
+              "BEGIN and savepoints must be statements of their own: remove the WITH or EXPLAIN ANALYZE before them"};
+}
+
 /// Wraps a function as an overload for the kind of statement that it takes.
 template <auto execute>
 struct Executor;
@@ -98,20 +115,25 @@ using Executors = ExecutorTable<
     execute_truncate_table,
     execute_update,
     import_file_into_table,
-    import_parquet_into_table
+    import_parquet_into_table,
+    refuse_commit,
+    refuse_control<sql::BeginTransaction>,
+    refuse_control<sql::ReleaseSavepoint>,
+    refuse_control<sql::RollbackToSavepoint>,
+    refuse_control<sql::Savepoint>,
+    refuse_rollback
 >;
 // clang-format on
 
 }  // namespace
 
 ExecutionResult execute_statement(const sql::SqlStatement& statement, ExecutorContext& context) {
-  if (statement.is<sql::SelectStatement>() || statement.is<sql::UnionStatement>())
-    return ExecutionResult::rows(run_query(statement, context));
-  return statement.visit([&](const auto& kind) -> ExecutionResult {
-    if constexpr (requires { Executors{}(kind, context); })
-      return Executors{}(kind, context);
+  // A kind of statement that is missing from the table does not compile.
+  return statement.visit([&]<class Kind>(const Kind& kind) {
+    if constexpr (std::is_same_v<Kind, sql::SelectStatement> || std::is_same_v<Kind, sql::UnionStatement>)
+      return ExecutionResult::rows(run_query(statement, context));
     else
-      throw Error{ErrorKind::unsupported, "Statement type not supported"};
+      return Executors{}(kind, context);
   });
 }
 
