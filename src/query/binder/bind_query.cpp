@@ -89,6 +89,18 @@ std::shared_ptr<BoundSelect> bind_union(const sql::UnionStatement& statement, co
   return binder->finish();
 }
 
+/// Runs the report, since only that tells its columns, and selects all of its rows.
+std::shared_ptr<BoundSelect> bind_report(const sql::SqlStatement& report, const BindContext& bind_context) {
+  auto binder = std::make_unique<SelectBinder>(bind_context);
+  const BatchPtr rows = bind_context.memo->run_report(report);
+  BoundSource source{std::make_shared<SharedRows>(SharedRows{{}, std::vector(rows->num_columns(), true), rows})};
+  std::vector<OutputColumn> names;
+  for (const auto& field : rows->schema()->fields())
+    names.push_back({field->name(), source.columns.emplace_back(bind_context.slots->add({field->type()}))});
+  binder->bind_combined(std::move(source), names, {});
+  return binder->finish();
+}
+
 /// Gives the first columns the names that WITH lists for them, and drops the others.
 void rename_columns(std::vector<OutputColumn>& columns, const sql::Cte& cte) {
   if (cte.column_aliases.empty()) return;
@@ -176,14 +188,23 @@ std::shared_ptr<BoundSelect> bind_recursion(const sql::Cte& cte, const BindConte
 }  // namespace
 
 bool is_query(const sql::SqlStatement& statement) {
-  if (auto* cte = statement.as<sql::Cte>()) return is_query(*cte->body) && is_query(*cte->main);
+  if (auto* cte = statement.as<sql::Cte>()) return gives_rows(*cte->body) && is_query(*cte->main);
   return statement.is<sql::SelectStatement>() || statement.is<sql::UnionStatement>();
 }
+
+bool is_report(const sql::SqlStatement& statement) {
+  if (auto* explain = statement.as<sql::Explain>()) return !explain->analyze;
+  return statement.is<sql::ShowTables>() || statement.is<sql::ShowDatabases>() || statement.is<sql::ShowColumns>() ||
+         statement.is<sql::ShowFtsIndexes>() || statement.is<sql::Describe>() || statement.is<sql::Pragma>();
+}
+
+bool gives_rows(const sql::SqlStatement& statement) { return is_query(statement) || is_report(statement); }
 
 std::shared_ptr<BoundSelect> bind_query(const sql::SqlStatement& statement, const BindContext& bind_context,
                                         ColumnsBy columns_by) {
   if (auto* select = statement.as<sql::SelectStatement>()) return bind_select(*select, bind_context, columns_by);
   if (auto* combined = statement.as<sql::UnionStatement>()) return bind_union(*combined, bind_context);
+  if (is_report(statement)) return bind_report(statement, bind_context);
   const sql::Cte& cte = *statement.as<sql::Cte>();
   BindContext inside = bind_context;
   inside.with = enter_with(cte, bind_context.with, bind_context.context());
@@ -192,7 +213,7 @@ std::shared_ptr<BoundSelect> bind_query(const sql::SqlStatement& statement, cons
 
 SelectPtr bind_with_body(const WithQuery& query, BindContext bind_context) {
   const sql::Cte& cte = query.cte;
-  if (!is_query(*cte.body))
+  if (!gives_rows(*cte.body))
     throw Error{ErrorKind::invalid_data, "CTE body must return a result set: '", cte.name, "' is no query"};
   bind_context.with = query.earlier;
   if (recurses(cte)) return bind_recursion(cte, bind_context);

@@ -32,7 +32,7 @@ struct BindContext {
   ExecutorContext& context() const { return memo->context(); }
 };
 
-/// Binds a SELECT, a set operation, or WITH around one of them.
+/// Binds a statement that `gives_rows`.
 std::shared_ptr<BoundSelect> bind_query(const sql::SqlStatement&, const BindContext&, ColumnsBy = ColumnsBy::name);
 std::shared_ptr<BoundSelect> bind_select(const sql::SelectStatement&, const BindContext&, ColumnsBy = ColumnsBy::name);
 
@@ -53,8 +53,8 @@ class SelectBinder {
   /// Binds the query behind `matching_rows`.
   void bind_matching(const TableRef&, const sql::ExprPtr& where, std::span<const sql::ExprPtr> values);
 
-  /// Selects the rows of a set operation or a recursion, under the given names and with the statement's order and
-  /// limit.
+  /// Selects the rows of a set operation, a recursion or a report, under the given names and with the statement's order
+  /// and limit.
   void bind_combined(BoundSource, const std::vector<OutputColumn>& names, const sql::UnionStatement&);
 
   std::shared_ptr<BoundSelect> finish() { return std::move(select_); }

@@ -10,7 +10,14 @@ namespace quorvane {
 /// Rows that are stored by name keep a plain item beside aggregates too, and are otherwise as by name.
 enum class ColumnsBy { name, stored_name, position };
 
-/// Tells whether the statement is a query, with nothing but queries in its WITH.
+/// Tells whether the statement is a query, with nothing but queries and reports in its WITH.
 bool is_query(const sql::SqlStatement&);
+
+/// Tells whether the statement shows facts about the database and changes nothing: SHOW, DESCRIBE, PRAGMA, and EXPLAIN
+/// without ANALYZE.
+bool is_report(const sql::SqlStatement&);
+
+/// Tells whether the statement is one of the two, so that a table or a name in WITH can be made of its rows.
+bool gives_rows(const sql::SqlStatement&);
 
 }  // namespace quorvane

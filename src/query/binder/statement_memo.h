@@ -8,9 +8,11 @@
 #include <variant>
 #include <vector>
 
+#include "query/ast/statement.h"
 #include "query/binder/bound_select.h"
 #include "query/binder/with_query.h"
 #include "query/session/executor_context.h"
+#include "query/session/result.h"
 
 namespace quorvane {
 
@@ -18,7 +20,10 @@ class StatementMemo {
  public:
   using View = sql::Node<sql::SelectStatement>;
 
-  explicit StatementMemo(ExecutorContext& context) : context_(context) {}
+  /// Runs a statement. It is passed in because the executor is a layer above the binder.
+  using Executor = ExecutionResult (*)(const sql::SqlStatement&, ExecutorContext&);
+
+  StatementMemo(ExecutorContext& context, Executor execute) : context_(context), execute_(execute) {}
 
   ExecutorContext& context() const { return context_; }
 
@@ -27,6 +32,10 @@ class StatementMemo {
   StoredTable stored_table(const TableRef&) const;
   /// Returns the session's current table, or else the one called "default". It need not exist.
   TableRef current_table() const;
+
+  BatchPtr run_report(const sql::SqlStatement& report) const {
+    return result_to_record_batch(execute_(report, context_));
+  }
 
   /// Returns the same result holder each time for an uncorrelated subquery, so that it runs only once even if the
   /// outer query is bound many times.
@@ -40,6 +49,7 @@ class StatementMemo {
 
  private:
   ExecutorContext& context_;
+  Executor execute_;
   std::vector<std::pair<std::string, std::variant<StoredTable, View>>> known_;
   std::map<std::pair<const sql::SelectStatement*, WithPtr>, std::shared_ptr<SubqueryResult>> results_;
 };

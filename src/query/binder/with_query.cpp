@@ -20,7 +20,8 @@ std::string_view stage_of(const WithQuery& query) {
   if (cte.recursive) return "cte_recursive";
   size_t references = query.references();
   if (references == 0) return {};
-  bool inlined = references == 1 && cte.column_aliases.empty() && !cte.body->is<sql::Cte>();
+  bool inlined = references == 1 && cte.column_aliases.empty() &&
+                 (cte.body->is<sql::SelectStatement>() || cte.body->is<sql::UnionStatement>());
   return inlined ? "cte_inline" : "cte_materialize";
 }
 

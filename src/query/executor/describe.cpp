@@ -31,12 +31,6 @@ ArrowSchemaPtr as_statement(ExecutorContext& context, FunctionRef<ArrowSchemaPtr
   return schema;
 }
 
-/// Tells whether the statement only reports facts, so that running it is a harmless way to learn its columns.
-bool is_report(const sql::SqlStatement& statement) {
-  return statement.is<sql::ShowTables>() || statement.is<sql::ShowDatabases>() || statement.is<sql::ShowColumns>() ||
-         statement.is<sql::ShowFtsIndexes>() || statement.is<sql::Describe>() || statement.is<sql::Pragma>();
-}
-
 bool changes_fts_index(const sql::SqlStatement& statement) {
   return statement.is<sql::CreateFtsIndex>() || statement.is<sql::DropFtsIndex>() ||
          statement.is<sql::AlterFtsIndexEnable>() || statement.is<sql::AlterFtsIndexDisable>();
@@ -44,6 +38,7 @@ bool changes_fts_index(const sql::SqlStatement& statement) {
 
 ArrowSchemaPtr result_schema(const sql::SqlStatement& statement, ExecutorContext& context) {
   if (is_query(statement)) return describe_query(statement, context);
+  // Running a report is a harmless way to learn its columns.
   if (is_report(statement)) return result_to_record_batch(execute_statement(statement, context))->schema();
   if (statement.is<sql::AnalyzeTable>()) return analyze_table_schema();
   if (changes_fts_index(statement)) return fts_status_schema();

@@ -220,6 +220,7 @@ def test_variables_belong_to_their_thread(session):
         ("SELECT 1 FROM (SELECT COUNT(*) AS n FROM t) s JOIN d ON n = k", "hash_join"),
         ("SELECT 1 FROM d LATERAL VIEW EXPLODE(name) v AS part", "hash_join"),
         ("WITH c AS (SELECT COUNT(*) FROM t) SELECT * FROM C", "cte_inline"),
+        ("WITH c AS (SHOW TABLES) SELECT * FROM c", "cte_materialize"),
         ("WITH c(n) AS (SELECT 1) SELECT * FROM c", "cte_materialize"),
         ("WITH c AS (SELECT 1 AS n) SELECT * FROM c WHERE n IN (SELECT n FROM c)", "cte_materialize"),
         ("WITH c AS (SELECT 1) SELECT COUNT(*) FROM t", "count_star_metadata"),

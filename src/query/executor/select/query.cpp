@@ -2,6 +2,7 @@
 
 #include "base/at_exit.h"
 #include "query/binder/binder.h"
+#include "query/executor/dispatch.h"
 #include "query/executor/select/execution.h"
 #include "query/executor/select/fast_paths/fast_paths.h"
 #include "query/operators/collect.h"
@@ -15,7 +16,7 @@ class PreparedSelect {
   PreparedSelect(ExecutorContext& context, FunctionRef<SelectPtr(const BindContext&)> bind) : context_(context) {
     do {
       query_ = {};
-      BindContext bind_context{&memo_.emplace(context), &query_.slots};
+      BindContext bind_context{&memo_.emplace(context, execute_statement), &query_.slots};
       for (const sql::Cte* cte : context.with) bind_context.with = enter_with(*cte, bind_context.with, context);
       query_.select = bind(bind_context);
     } while (!context.validate_snapshots());
@@ -44,7 +45,7 @@ class PreparedSelect {
 };
 
 auto binding(const sql::SqlStatement& statement, ColumnsBy columns_by) {
-  if (!is_query(statement)) throw Error{ErrorKind::invalid_input, "Subquery must be SELECT or set operation"};
+  if (!gives_rows(statement)) throw Error{ErrorKind::invalid_input, "Subquery must be SELECT or set operation"};
   return [&statement, columns_by](const BindContext& context) { return bind_query(statement, context, columns_by); };
 }
 

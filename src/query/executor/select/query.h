@@ -11,7 +11,8 @@
 
 namespace quorvane {
 
-/// Returns the rows, never with dictionaries. Refuses a statement that is no query before anything runs.
+/// Returns the rows, never with dictionaries. Refuses a statement that is neither a query nor a report before anything
+/// runs.
 BatchPtr run_query(const sql::SqlStatement&, ExecutorContext&, ColumnsBy = ColumnsBy::name);
 
 /// Gives the schema of the same rows to `begin`, and then the rows to `write`, batch by batch and in order, until that
