@@ -179,7 +179,10 @@ std::string item_text(const sql::SelectColumn& item) {
 }
 
 std::string sort_key_text(const sql::OrderByClause& key) {
-  return concat(key.expr ? sql::expr_display_text(*key.expr) : concat(key.position), key.descending ? " DESC" : " ASC");
+  const std::string_view direction = key.descending ? " DESC" : " ASC";
+  if (!key.expr) return concat(key.position, direction);
+  const auto aggregate = sql::as_plain_aggregate(*key.expr);
+  return concat(aggregate ? sql::aggregate_display_text(*aggregate) : sql::expr_display_text(*key.expr), direction);
 }
 
 Lines describe_select(const sql::SelectStatement& select, const std::optional<TablePlan>& plan) {

@@ -28,6 +28,7 @@ def make_database(directory):
     connection.sql(
         "CREATE TABLE d (k INT, s TEXT, w INT); INSERT INTO d VALUES (1, 's1', 5), (2, 's2', 5), (3, 's3', 6)"
     )
+    connection.sql("CREATE VIEW v AS SELECT k FROM d")
     return connection
 
 
@@ -80,8 +81,25 @@ WHOLE_TEXTS = {
           Output: s, COUNT(*), SUM(v), <expr>, RANK""",
     "SELECT * EXCLUDE (a, b) FROM 'f.csv' f": "Query Plan:\n  DirectFile: 'f.csv' AS f\n  Output: * EXCLUDE (a, b)",
     "SELECT 1 AS n FROM read_csv('f.csv')": "Query Plan:\n  Scan: READ_CSV('f.csv')\n  Output: n",
+    "SELECT k FROM v JOIN v w ON v.k = w.k GROUP BY k ORDER BY count(*) DESC": """
+        Query Plan:
+          Scan: subquery AS v
+          INNER JOIN: (subquery) w
+          GroupBy: k
+          Sort: COUNT(*) DESC
+          Output: k""",
+    """SELECT * REPLACE (1 AS a), COLUMNS('^b') FROM topk_distance(e, [1], 3, 'l2') n
+       LATERAL VIEW POSEXPLODE(s) p AS i, part LATERAL VIEW STACK(1, 2) q AS x""": """
+        Query Plan:
+          Scan: topk_distance(e, k=3, metric='l2') AS n
+          CROSS JOIN: LATERAL VIEW POSEXPLODE AS p
+          CROSS JOIN: LATERAL VIEW STACK AS q
+          Output: * REPLACE (a), COLUMNS('^b')""",
     "SELECT 1 UNION SELECT 2": "Query Plan:\n  Union",
     "INSERT INTO d VALUES (1), (2)": "Query Plan:\n  Insert: table=d, rows=2",
+    "INSERT INTO d SELECT 1": "Query Plan:\n  InsertSelect: table=d",
+    "CREATE TABLE c AS SELECT 1": "Query Plan:\n  CreateTableAs: table=c",
+    "UPDATE t SET a = 1": "Query Plan:\n  Update: table=t",
     "DELETE FROM t": "Query Plan:\n  Delete: table=t",
     "WITH c AS (SELECT 1) SELECT * FROM c": "Query Plan:\n  CTE: c",
     "CREATE TABLE t (a INT)": "Query Plan: Discriminant(4)",

@@ -10,6 +10,7 @@
 #include "query/executor/select/fast_paths/index_read.h"
 #include "query/executor/statements/report.h"
 #include "query/executor/statements/statements.h"
+#include "query/executor/statements/views.h"
 #include "query/planner/plan_feedback.h"
 #include "query/planner/plan_text.h"
 #include "storage/index/index_manager.h"
@@ -21,6 +22,15 @@ using Clock = std::chrono::steady_clock;
 
 const sql::NamedTable* table_in_from(const sql::SelectStatement& select) {
   return select.from ? select.from->as<sql::NamedTable>() : nullptr;
+}
+
+/// Shows the views of a SELECT as the derived tables that they are, if they can be read.
+sql::SqlStatement with_views_shown(const sql::SqlStatement& statement, const Session& session) try {
+  auto* select = statement.as<sql::SelectStatement>();
+  if (!select) return statement;
+  return with_views_copied_in(*select, session);
+} catch (const Error&) {
+  return statement;
 }
 
 /// Plans the access to the table in FROM, or else to the current one. Returns nothing if the table can't be opened.
@@ -87,9 +97,10 @@ void describe_run(const MeasuredRun& run, std::vector<std::string>& lines) {
 }  // namespace
 
 ExecutionResult execute_explain(const sql::Explain& explain, ExecutorContext& context) {
-  auto* select = explain.stmt->as<sql::SelectStatement>();
+  const sql::SqlStatement shown = with_views_shown(*explain.stmt, context.session);
+  auto* select = shown.as<sql::SelectStatement>();
   const std::optional<TablePlan> plan = select ? plan_table(*select, context) : std::nullopt;
-  std::vector<std::string> lines = describe_plan(*explain.stmt, plan && table_in_from(*select) ? plan : std::nullopt);
+  std::vector<std::string> lines = describe_plan(shown, plan && table_in_from(*select) ? plan : std::nullopt);
   if (explain.analyze) {
     const MeasuredRun run = measure(*explain.stmt, context);
     describe_run(run, lines);

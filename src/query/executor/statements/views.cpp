@@ -1,26 +1,16 @@
 // CREATE VIEW and DROP VIEW.
 
+#include "query/executor/statements/views.h"
+
 #include "query/session/views.h"
 
 #include "base/error.h"
 #include "query/ast/walk.h"
+#include "query/binder/with_query.h"
 #include "query/executor/statements/statements.h"
 
 namespace quorvane {
 namespace {
-
-/// Copies the views that a query reads into it, so that it keeps them as they are now.
-sql::SelectStatement with_views_copied_in(const sql::SelectStatement& query, Session& session) {
-  return sql::replace_from_items(query, [&](const sql::FromItem& item) -> std::optional<sql::FromItem> {
-    const auto* named = item.as<sql::NamedTable>();
-    if (!named) return std::nullopt;
-    auto [database, name] = session.resolve(named->table);
-    sql::Node<sql::SelectStatement> view =
-        database->find_table(name) ? nullptr : find_view(*session.current_database(), named->table);
-    if (!view) return std::nullopt;
-    return sql::FromItem{sql::Subquery{sql::make_statement(*view), named->alias.value_or(named->table)}};
-  });
-}
 
 /// Writes `t.*` as `*` where a query has only one source. That is how a view stores it.
 sql::SelectStatement with_plain_stars(const sql::SelectStatement& query) {
@@ -38,11 +28,27 @@ sql::SelectStatement with_plain_stars(const sql::SelectStatement& query) {
 
 }  // namespace
 
+sql::SelectStatement with_views_copied_in(const sql::SelectStatement& query, const Session& session) {
+  return sql::replace_from_items(query, [&](const sql::FromItem& item) -> std::optional<sql::FromItem> {
+    const auto* named = item.as<sql::NamedTable>();
+    if (!named) return std::nullopt;
+    auto [database, name] = session.resolve(named->table);
+    sql::Node<sql::SelectStatement> view =
+        database->find_table(name) ? nullptr : find_view(*session.current_database(), named->table);
+    if (!view) return std::nullopt;
+    return sql::FromItem{sql::Subquery{sql::make_statement(*view), named->alias.value_or(named->table)}};
+  });
+}
+
 ExecutionResult execute_create_view(const sql::CreateView& statement, ExecutorContext& context) {
   if (equals_ignoring_case(statement.name, "default"))
     throw Error{ErrorKind::invalid_input, "View name conflicts with default table"};
   auto [database, name] = context.session.resolve(statement.name);
   if (database->find_table(name)) throw view_conflicts_with_table();
+  for (const sql::Cte* cte : context.with)
+    if (count_references(*statement.stmt, cte->name) > 0)
+      throw Error{ErrorKind::invalid_input, "A view cannot keep the WITH query '", cte->name,
+                  "': write it into the view as a derived table"};
   store_view(*context.session.current_database(), statement.name,
              with_views_copied_in(with_plain_stars(*statement.stmt), context.session), context);
   return ExecutionResult::count(0);
