@@ -3,9 +3,11 @@
 #include <arrow/record_batch.h>
 
 #include <algorithm>
+#include <set>
 
 #include "base/at_exit.h"
 #include "base/error.h"
+#include "query/ast/walk.h"
 #include "query/executor/dispatch.h"
 #include "query/executor/select/fast_paths/index_read.h"
 #include "query/executor/statements/report.h"
@@ -47,6 +49,17 @@ std::optional<TablePlan> plan_table(const sql::SelectStatement& select, Executor
   return TablePlan{std::move(table), std::move(snapshot), std::move(inputs), std::move(access), Clock::now() - start};
 } catch (const Error&) {
   return std::nullopt;
+}
+
+/// Loads the indexes that a planned lookup may ask. That happens once in a process and can take longer than many scans,
+/// so as part of the measured time it would turn later plans against the index for good.
+void load_indexes(const TablePlan& plan, const sql::SelectStatement& select, CallContext& context) {
+  if (plan.access.chosen.route.kind != QueryRoute::Kind::index_lookup) return;
+  std::set<std::string> tested;
+  sql::for_each_name(*select.where_clause, [&](const sql::Name& name) { tested.insert(name.column); });
+  for (const IndexDefinition& index : plan.inputs.indexes)
+    if (!index.has_legacy_keys && tested.contains(index.columns.front()))
+      IndexManager(*plan.table).entries(index, plan.snapshot, context);
 }
 
 struct MeasuredRun {
@@ -102,6 +115,7 @@ ExecutionResult execute_explain(const sql::Explain& explain, ExecutorContext& co
   const std::optional<TablePlan> plan = select ? plan_table(*select, context) : std::nullopt;
   std::vector<std::string> lines = describe_plan(shown, plan && table_in_from(*select) ? plan : std::nullopt);
   if (explain.analyze) {
+    if (plan && table_in_from(*select)) load_indexes(*plan, *select, context);
     const MeasuredRun run = measure(*explain.stmt, context);
     describe_run(run, lines);
     if (plan) {
