@@ -161,4 +161,15 @@ const SelectBinder::Item* SelectBinder::find_item(std::string_view name) const {
   return in_other_case;
 }
 
+/// Finds the first item that is a call of the function. A window over groups may be ordered by just that name.
+const SelectBinder::Item* SelectBinder::find_call_item(std::string_view function) const {
+  for (const Item& item : items_) {
+    auto* call = item.expr ? item.expr->as<sql::Function>() : nullptr;
+    std::string_view called = call ? call->name : item.aggregate_text;
+    called = called == sql::kCountDistinct ? "COUNT" : called.substr(0, called.find('('));
+    if (item.column.slot != kUnbound && !called.empty() && equals_ignoring_case(called, function)) return &item;
+  }
+  return nullptr;
+}
+
 }  // namespace quorvane

@@ -195,6 +195,8 @@ BoundPtr SelectBinder::bind_name(const sql::Name& name, Clause clause, Place pla
       if (other.expr && other.column.any_case && equals_ignoring_case(other.column.name, name.column)) item = &other;
   }
   if (item && (name.table.empty() || item->column.any_case)) return slots().reading(item->column.slot);
+  if (clause == Clause::inside_window && place == Place::sort_key && select_->grouping)
+    if (const Item* call = find_call_item(name.text())) return slots().reading(call->column.slot);
   throw unknown_column(place, name.text());
 }
 

@@ -149,6 +149,7 @@ class SelectBinder {
   void bind_window_items(const sql::SelectStatement&);
   void show_items();
   const Item* find_item(std::string_view name) const;
+  const Item* find_call_item(std::string_view function) const;
 
   // bind_grouping.cpp
   void bind_group_keys(const sql::SelectStatement&);
