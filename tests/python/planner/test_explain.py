@@ -202,6 +202,29 @@ def test_the_path_that_answered(connection, query):
     assert f"  Actual Path: {STAGES[query]}" in explain(connection, f"ANALYZE {query}")
 
 
+@pytest.mark.parametrize(
+    "first, operator, rest, is_counted",
+    [
+        ("a BETWEEN 0 AND 14", "EXCEPT", "", True),
+        ("a BETWEEN 0 AND 14", "INTERSECT", "", True),
+        ("a BETWEEN 0 AND 44", "UNION ALL", "ORDER BY s DESC LIMIT 9 OFFSET 2", True),
+        ("3 = a", "UNION", "ORDER BY s", True),
+        ("a BETWEEN 0 AND 14", "EXCEPT ALL", "", False),
+        ("a NOT BETWEEN 0 AND 14", "EXCEPT", "", False),
+        ("b BETWEEN 0 AND 4", "INTERSECT", "", False),
+        ("a BETWEEN 0 AND 44", "UNION ALL", "ORDER BY s", False),
+    ],
+)
+def test_set_operations_over_two_ranges_are_answered_from_counts(shared, first, operator, rest, is_counted):
+    query = f"SELECT s FROM t WHERE {first} {operator} SELECT s FROM t WHERE a BETWEEN 8 AND 21 {rest}"
+    # Counting records no stage, since it runs no SELECT. A condition in parentheses is never counted.
+    uncounted = query.replace(first, f"({first})")
+    assert ("Actual Path: \n" in explain(shared, f"ANALYZE {query}")) == is_counted
+    assert "Actual Path: \n" not in explain(shared, f"ANALYZE {uncounted}")
+    texts, expected = (shared.sql(text)["s"].to_pylist() for text in (query, uncounted))
+    assert texts == (sorted(expected) if is_counted and not rest else expected) != []
+
+
 def test_analyze_runs_the_statement_in_the_open_transaction(connection):
     connection.sql("BEGIN")
     assert explain(connection, "ANALYZE DELETE FROM d").endswith("Actual Rows: 1")

@@ -8,6 +8,7 @@
 #include "base/numbers.h"
 #include "data/array_writer.h"
 #include "data/take_rows.h"
+#include "query/ast/forms.h"
 #include "query/ast/select.h"
 #include "query/binder/predicate_shapes.h"
 #include "storage/aggregate/dict_count_scan.h"
@@ -23,6 +24,14 @@ struct SetScanShape {
   bool operator==(const SetScanShape&) const = default;
 };
 
+/// Recognises a range, and also 5 = x.
+std::optional<int> range_or_equality(const sql::SqlExpr& where, const TableSchema& schema) {
+  const auto test = sql::as_literal_comparison(where);
+  if (test && test->op == sql::BinaryOperator::Eq && test->literal.is_number())
+    return table_column(sql::Name{{}, test->column}, schema);
+  return simple_column_predicate(where, schema);
+}
+
 std::optional<SetScanShape> set_scan_shape(const BoundSelect& branch, bool allows_equality) {
   const Snapshot* table = only_table(branch);
   if (!table || !branch.statement || !branch.statement->where_clause || branch.grouping || !branch.order.empty() ||
@@ -31,7 +40,7 @@ std::optional<SetScanShape> set_scan_shape(const BoundSelect& branch, bool allow
   auto* item = branch.statement->columns.front().as<sql::Column>();
   const auto column = item ? table_column(item->name, *table->schema) : std::nullopt;
   const sql::SqlExpr& where = *branch.statement->where_clause;
-  const auto filtered = (allows_equality ? simple_column_predicate : between_range_predicate)(where, *table->schema);
+  const auto filtered = (allows_equality ? range_or_equality : between_range_predicate)(where, *table->schema);
   if (!column || !filtered || *column == kIdColumn || !is_text(table->schema->columns[*column].type))
     return std::nullopt;
   return SetScanShape{table, *column, *filtered};
