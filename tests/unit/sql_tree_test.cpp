@@ -51,22 +51,6 @@ TEST_CASE("a parameter stands wherever a literal may, and is never text of the s
   for (const auto& [text, message] : refused) CHECK_THROWS_WITH(parse_sql(text, given), Contains(message));
 }
 
-TEST_CASE("collect_select_columns finds every name that may be a column") {
-  const std::pair<const char*, const char*> cases[] = {
-      {"SELECT b, a, t.a, \"u.v\" FROM t WHERE c BETWEEN d AND e", "a b c d e u.v"},
-      {"SELECT COUNT(1), COUNT('x'), SUM(\"2023\") FROM t GROUP BY g, f(h) HAVING i ORDER BY 1, j", "2023 g h i j"},
-      {"SELECT lag(Interest, 1) OVER (PARTITION BY g ORDER BY d) + b FROM t", "Interest b d g"},
-      {"SELECT DISTINCT ON (z) 1 FROM t JOIN u ON k WHERE EXISTS (SELECT * FROM v WHERE o IS NULL)", "k o z"},
-      {"SELECT fts_score() FROM t LATERAL VIEW explode(list) v AS c", "_id list"},
-      {"SELECT COUNT(*) FROM t", "all"},
-      {"SELECT a, * EXCLUDE (b) FROM t", "all"},
-  };
-  for (const auto& [text, expected] : cases) {
-    const auto columns = collect_select_columns(select(text));
-    CHECK((columns ? join(*columns, " ") : "all") == expected);
-  }
-}
-
 TEST_CASE("collect_expr_columns appends in the order of the walk, with repetitions") {
   std::vector<std::string> columns{"z"};
   collect_expr_columns(*parse_condition("t.b BETWEEN a AND b OR MATCH('x')"), columns);

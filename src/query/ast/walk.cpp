@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/sorted.h"
 #include "query/ast/forms.h"
 #include "query/ast/shapes.h"
 #include "query/ast/statement.h"
@@ -63,18 +62,6 @@ struct SourceReplacer {
   }
 };
 
-void collect_columns(const auto& tree, std::vector<std::string>& columns) {
-  const auto add_row_id = [&](const SqlExpr& expr) {
-    if (expr.is<FtsMatch>() || expr.is<FtsScore>()) columns.push_back("_id");
-    return Walk::inside;
-  };
-  Walker{.on_expr = add_row_id, .on_name = [&](const Name& name) { columns.push_back(name.column); }}(tree);
-}
-
-bool is_star(const SelectColumn& item) {
-  return item.is<All>() || item.is<AllExclude>() || item.is<AllReplace>() || item.is<Columns>();
-}
-
 }  // namespace
 
 void for_each_expr(const SqlExpr& tree, ExprVisitor visit) { Walker{.on_expr = visit}(tree); }
@@ -107,14 +94,12 @@ std::vector<const Window*> window_calls(const SqlExpr& tree) {
   return calls;
 }
 
-std::optional<std::vector<std::string>> collect_select_columns(const SelectStatement& query) {
-  if (std::ranges::any_of(query.columns, is_star)) return std::nullopt;
-  std::vector<std::string> columns;
-  collect_columns(query, columns);
-  if (columns.empty()) return std::nullopt;
-  return sorted_without_repeats(std::move(columns));
+void collect_expr_columns(const SqlExpr& tree, std::vector<std::string>& columns) {
+  const auto add_row_id = [&](const SqlExpr& expr) {
+    if (expr.is<FtsMatch>() || expr.is<FtsScore>()) columns.push_back("_id");
+    return Walk::inside;
+  };
+  Walker{.on_expr = add_row_id, .on_name = [&](const Name& name) { columns.push_back(name.column); }}(tree);
 }
-
-void collect_expr_columns(const SqlExpr& expr, std::vector<std::string>& columns) { collect_columns(expr, columns); }
 
 }  // namespace quorvane::sql

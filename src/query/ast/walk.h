@@ -35,10 +35,6 @@ SelectStatement replace_from_items(const SelectStatement&,
 /// Returns the window calls of the expression from left to right, without those of its subqueries.
 std::vector<const Window*> window_calls(const SqlExpr&);
 
-/// Returns the unqualified names of all columns that the query may read, sorted; the caller drops those that its
-/// table doesn't have. Returns nothing if a star asks for all columns, or if the query names none.
-std::optional<std::vector<std::string>> collect_select_columns(const SelectStatement&);
-
 /// Appends the columns that the expression may read, in the order of the walk and with repetitions.
 void collect_expr_columns(const SqlExpr&, std::vector<std::string>& columns);
 

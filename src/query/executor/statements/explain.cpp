@@ -3,7 +3,6 @@
 #include <arrow/record_batch.h>
 
 #include <algorithm>
-#include <set>
 
 #include "base/at_exit.h"
 #include "base/error.h"
@@ -55,10 +54,10 @@ std::optional<TablePlan> plan_table(const sql::SelectStatement& select, Executor
 /// so as part of the measured time it would turn later plans against the index for good.
 void load_indexes(const TablePlan& plan, const sql::SelectStatement& select, CallContext& context) {
   if (plan.access.chosen.route.kind != QueryRoute::Kind::index_lookup) return;
-  std::set<std::string> tested;
-  sql::for_each_name(*select.where_clause, [&](const sql::Name& name) { tested.insert(name.column); });
+  std::vector<std::string> tested;
+  sql::collect_expr_columns(*select.where_clause, tested);
   for (const IndexDefinition& index : plan.inputs.indexes)
-    if (!index.has_legacy_keys && tested.contains(index.columns.front()))
+    if (!index.has_legacy_keys && std::ranges::count(tested, index.columns.front()))
       IndexManager(*plan.table).entries(index, plan.snapshot, context);
 }
 
