@@ -10,12 +10,21 @@
 #include "base/file.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
+#include "base/siphash.h"
 #include "scratch_directory.h"
 
 namespace quorvane {
 namespace {
 
 using namespace std::chrono_literals;
+
+// The values are those of hash() in CPython 3.11 under PYTHONHASHSEED=0.
+TEST_CASE("SipHash-1-3 agrees with another implementation") {
+  CHECK(siphash13("1234567") == 0xa33d651594fdae81);
+  CHECK(siphash13("12345678") == 0x3489982430560a87);
+  CHECK(siphash13("the quick brown fox \xff") == 0xa3509ed59c995c7d);
+  CHECK(siphash13(std::string(300, 'x')) == 0x2f58903130dc04e4);
+}
 
 TEST_CASE("a reader refuses every length that passes the end") {
   ByteWriter writer;
