@@ -105,6 +105,7 @@ struct InsertOverwrite {
   std::string table;
   std::vector<std::pair<std::string, Value>> partition;
   Node<SqlStatement> query;
+  Spellings spellings = {};  // Of the values of `partition`.
   SQL_FIELDS(InsertOverwrite, table, partition, query)
 };
 

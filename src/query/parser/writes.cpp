@@ -35,8 +35,7 @@ ValueRows parse_value_rows(Parser& parser) {
 }
 
 /// Reads column = value, ...
-template <class Result>
-std::vector<std::pair<std::string, Result>> parse_assignments(Parser& parser, Result (*parse_value)(Parser&)) {
+auto parse_assignments(Parser& parser, auto parse_value) {
   return parser.comma_list([&](Parser&) {
     std::string column = parser.expect_identifier();
     parser.expect(TokenKind::Eq);
@@ -84,10 +83,14 @@ SqlStatement parse_insert_values(Parser& parser, Insert insert) {
 InsertOverwrite parse_overwrite_target(Parser& parser) {
   parser.accept(TokenKind::Table);
   InsertOverwrite insert{parse_table_name(parser), {}, {}};
-  if (parser.accept(TokenKind::Partition)) {
-    insert.partition =
-        parser.in_parentheses([](Parser& inside) { return parse_assignments(inside, parse_literal_value); });
-  }
+  if (!parser.accept(TokenKind::Partition)) return insert;
+  size_t position = 0;
+  auto parse_value = [&](Parser&) {
+    if (auto spelling = parser.parameter_text()) insert.spellings.emplace_back(position, std::move(*spelling));
+    ++position;
+    return parse_literal_value(parser);
+  };
+  insert.partition = parser.in_parentheses([&](Parser&) { return parse_assignments(parser, parse_value); });
   return insert;
 }
 

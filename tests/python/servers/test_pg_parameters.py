@@ -79,6 +79,12 @@ def test_an_inserted_text_keeps_its_spelling_in_a_text_column(pg, source):
     assert pg.execute("SELECT city FROM t WHERE n = 7").fetchall() == [("007",)]
 
 
+def test_a_partition_is_named_by_the_text_that_was_sent(pg):
+    pg.execute("CREATE TABLE u (n INT, code TEXT, v INT); INSERT INTO u VALUES (7, '7', 1), (7, '007', 2)")
+    pg.execute("INSERT OVERWRITE u PARTITION (n = %(v)s, code = %(v)s) SELECT 3 AS v", {"v": "007"})
+    assert pg.execute("SELECT n, code, v FROM u").fetchall() == [(7, "7", 1), (7, "007", 3)]
+
+
 @pytest.mark.sanitize
 @pytest.mark.parametrize(
     ("type", "format", "sent", "answer"),

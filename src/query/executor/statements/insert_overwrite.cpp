@@ -79,9 +79,21 @@ void add_missing_columns(const TableRef& target, const TableSchema& wanted, Exec
   context.forget_snapshots();
 }
 
-ExecutionResult overwrite(const TableRef& target, const arrow::RecordBatch& source, const Partition& partition,
-                          ExecutorContext& context) {
+/// Returns the partition with each parameter that fills a text column as the text that was sent.
+Partition with_text_parameters(const sql::InsertOverwrite& statement, const TableSchema& schema) {
+  Partition partition = statement.partition;
+  for (const auto& [position, text] : statement.spellings) {
+    auto& [name, value] = partition[position];
+    const std::optional<size_t> column = schema.column_index_by_name(name);
+    if (column && is_text(schema.columns[*column].type)) value = Value::string(text);
+  }
+  return partition;
+}
+
+ExecutionResult overwrite(const TableRef& target, const arrow::RecordBatch& source,
+                          const sql::InsertOverwrite& statement, ExecutorContext& context) {
   TablePtr table = target.database->find_table(target.name);
+  const Partition partition = table ? with_text_parameters(statement, *table->schema()) : statement.partition;
   if (!table) {
     TableSchema schema = new_table_schema(source, partition);
     create_table(target, schema, rows_by_name(source, partition, schema), context);
@@ -102,9 +114,7 @@ ExecutionResult overwrite(const TableRef& target, const arrow::RecordBatch& sour
 
 ExecutionResult execute_insert_overwrite(const sql::InsertOverwrite& statement, ExecutorContext& context) {
   TableRef target = context.session.resolve(statement.table);
-  auto use = [&](const BatchPtr& result) {
-    return overwrite(target, *without_ids(result), statement.partition, context);
-  };
+  auto use = [&](const BatchPtr& result) { return overwrite(target, *without_ids(result), statement, context); };
   return with_query_result(target, *statement.query, ColumnsBy::stored_name, use, context);
 }
 
