@@ -220,9 +220,8 @@ def test_a_refused_row_leaves_nothing_of_an_import(tiny_morsels):
 
 def test_copy_takes_part_in_a_transaction(ask):
     Path("f.csv").write_text("n\n1\n2\n")
-    ask("CREATE TABLE t (other INT); BEGIN; INSERT INTO t VALUES (1)")
-    with pytest.raises(RuntimeError, match="Cannot add column 'n' to table 't'"):
-        ask("COPY t FROM 'f.csv'")
+    ask("CREATE TABLE t (other INT); BEGIN; INSERT INTO t VALUES (7); COPY t FROM 'f.csv'")
+    assert ask("SELECT other, n FROM t") == {"other": [7, None, None], "n": [None, 1, 2]}
     ask("ROLLBACK")
     for end, count in [("ROLLBACK", 0), ("COMMIT", 2)]:
         ask("BEGIN; COPY t FROM 'f.csv'; COPY new FROM 'f.csv'")

@@ -74,6 +74,18 @@ void add_table_column(const TableRef& target, Column column, CallContext& contex
       target, [&](Table&, const TableSchema& schema) { return add_column(schema, std::move(column)); }, context);
 }
 
+void add_missing_columns(const TableRef& target, const TableSchema& wanted, ExecutorContext& context) {
+  const TablePtr table = target.table();
+  if (context.transaction) context.transaction->require_writable();
+  const SchemaPtr seen = context.transaction ? context.transaction->snapshot(table)->schema : table->schema();
+  for (const Column& column : wanted.columns) {
+    if (seen->column_index_by_name(column.name)) continue;
+    if (!table->schema()->column_index_by_name(column.name)) add_table_column(target, column, context);
+    if (context.transaction) context.transaction->follow_added_columns(table, context);
+    context.forget_snapshots();
+  }
+}
+
 void drop_table_columns(const TableRef& target, std::span<const std::string> names, CallContext& context) {
   auto plan = [&](Table& table, const TableSchema& schema) { return plan_drop(table, schema, names); };
   alter(target, plan, context);

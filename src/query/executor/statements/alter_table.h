@@ -11,7 +11,12 @@
 
 namespace quorvane {
 
+class ExecutorContext;
+
 void add_table_column(const TableRef&, Column, CallContext&);
+
+/// Adds those of the wanted columns that a statement's table lacks. In a transaction too they exist at once.
+void add_missing_columns(const TableRef&, const TableSchema& wanted, ExecutorContext&);
 
 /// Drops the indexes over the columns with them. Refuses a column that a foreign key refers to, or that the CHECK of
 /// one that stays reads.

@@ -135,6 +135,12 @@ uint64_t create_with_rows(const TableRef& target, const ImportedFile& file, Call
 /// Throws if the file's columns don't suit the table.
 using ColumnCheck = FunctionRef<void(const TableSchema& of_file, const TableSchema& of_table)>;
 
+constexpr auto accept_any_columns = [](const TableSchema&, const TableSchema&) {};
+
+constexpr auto refuse_missing_columns = [](const TableSchema& of_file, const TableSchema& of_table) {
+  for (const Column& column : of_file.columns) target_columns(std::vector{column.name}, of_table);
+};
+
 uint64_t append_rows(const TablePtr& table, const ImportedFile& file, ColumnCheck check_columns,
                      ExecutorContext& context) {
   return file.with_verified_types([&] {
@@ -145,20 +151,6 @@ uint64_t append_rows(const TablePtr& table, const ImportedFile& file, ColumnChec
     context.written_tables.push_back(table);
     return rows;
   });
-}
-
-/// Adds the file's further columns at once, as ALTER TABLE does within a transaction.
-void add_columns_in_transaction(const TableRef& target, const TableSchema& of_file, const TableSchema& of_table,
-                                ExecutorContext& context) {
-  for (const Column& column : of_file.columns) {
-    if (of_table.column_index_by_name(column.name)) continue;
-    if (context.transaction->has_changed(target.table()))
-      throw Error{ErrorKind::invalid_input,
-                  concat("Cannot add column '", column.name, "' to table '", target.name,
-                         "': the open transaction has changed its rows; COMMIT or ROLLBACK first")};
-    add_table_column(target, column, context);
-    context.transaction->forget(target.table());
-  }
 }
 
 /// A transaction holds its rows in memory anyway, so they are all read before anything changes. A new table and new
@@ -174,7 +166,9 @@ uint64_t add_to_transaction(const TableRef& target, const SchemaPtr& schema, con
   });
   if (schema) {
     check_columns(file.schema(), *schema);
-    add_columns_in_transaction(target, file.schema(), *schema, context);
+    add_missing_columns(target, file.schema(), context);
+    // The transaction cannot see the new columns if somebody has dropped or renamed one meanwhile.
+    refuse_missing_columns(file.schema(), *transaction.snapshot(target.table())->schema);
   } else {
     create_table(target, file.schema(), nullptr, context);
   }
@@ -216,8 +210,7 @@ ExecutionResult import_file_into_table(const sql::CopyImport& copy, ExecutorCont
   const TableRef target = context.session.resolve(copy.table);
   const SchemaPtr schema = schema_of(target, context);
   const FileRequest request = import_request(copy.file_path, copy.format, copy.options, schema);
-  auto add_missing_columns = [](const TableSchema&, const TableSchema&) {};
-  return import_rows(target, schema, {request, open_file_table(request, context), context}, add_missing_columns,
+  return import_rows(target, schema, {request, open_file_table(request, context), context}, accept_any_columns,
                      context);
 }
 
@@ -229,9 +222,6 @@ ExecutionResult import_parquet_into_table(const sql::CopyFromParquet& copy, Exec
   const TableRef target = context.session.resolve(copy.table);
   const SchemaPtr schema = schema_of(target, context);
   const FileRequest request = import_request(copy.file_path, "PARQUET", {}, schema);
-  auto refuse_missing_columns = [](const TableSchema& of_file, const TableSchema& of_table) {
-    for (const Column& column : of_file.columns) target_columns(std::vector{column.name}, of_table);
-  };
   return import_rows(target, schema, {request, read_parquet_file(request, context, kMessages), context},
                      refuse_missing_columns, context);
 }

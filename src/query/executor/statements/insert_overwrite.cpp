@@ -69,16 +69,6 @@ ExecutionResult replace_all(const TablePtr& table, const arrow::RecordBatch& sou
   return ExecutionResult::count(source.num_rows());
 }
 
-void add_missing_columns(const TableRef& target, const TableSchema& wanted, ExecutorContext& context) {
-  if (context.transaction) context.transaction->require_writable();
-  const SchemaPtr schema = target.table()->schema();
-  for (const Column& column : wanted.columns)
-    if (!schema->column_index_by_name(column.name)) add_table_column(target, column, context);
-  if (target.table()->schema() == schema) return;
-  if (context.transaction) context.transaction->follow_added_columns(target.table(), context);
-  context.forget_snapshots();
-}
-
 /// Returns the partition with each parameter that fills a text column as the text that was sent.
 Partition with_text_parameters(const sql::InsertOverwrite& statement, const TableSchema& schema) {
   Partition partition = statement.partition;
