@@ -55,7 +55,9 @@ def test_our_files_have_the_documented_bytes(tmp_path, index):
     assert text_files.read_index_file(index.read_bytes()) == {id: analyze(*row) for id, row in (ROWS | FAR).items()}
     assert sorted(path.suffix for path in index.parent.iterdir()) == [".afts", ".lock", ".rows"]
 
-    db.execute("INSERT INTO t VALUES ('b東京 bb aa', 'bb'); UPDATE t SET title = 'Night train' WHERE _id = 2")
+    db.execute("INSERT INTO t VALUES ('b東京 bb aa', 'bb')")
+    assert log_of(index).read_bytes() == text_files.upsert(4, "b東京 bb aa", "bb")
+    db.execute("UPDATE t SET title = 'Night train' WHERE _id = 2")
     db.execute("BEGIN; DELETE FROM t WHERE _id = 1; COMMIT")
     db.store({"title": "not flushed"})
     assert log_of(index).read_bytes() == text_files.upsert(4, "b東京 bb aa", "bb") + text_files.removal(1)

@@ -60,6 +60,7 @@ bool try_insert_one_row(const TableRef& target, const sql::Insert& insert, Execu
   std::optional<std::vector<Value>> row = complete_row(insert, *writer.schema());
   if (!row || !writer.try_insert_row(*row)) return false;
   writer.publish();
+  context.written_tables.push_back(writer.table().shared_from_this());
   return true;
 }
 
