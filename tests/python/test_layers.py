@@ -16,8 +16,7 @@ LAYERS = [
     "storage/scan",
     "storage/aggregate",
     "storage/on_demand",
-    "storage",  # table/, index/ and constraints/ include each other.
-    "storage/statistics",
+    "storage",  # table/, index/, constraints/ and statistics/ include each other.
     "txn",
     "fts",
     "files/input",

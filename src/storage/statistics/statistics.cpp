@@ -74,4 +74,10 @@ std::shared_ptr<const TableStats> load_table_stats(Table& table) try {
   return nullptr;
 }
 
+void keeping_table_stats(Table& table, FunctionRef<void()> reorganize) {
+  const std::shared_ptr<const TableStats> stats = load_table_stats(table);
+  reorganize();
+  if (stats) store_table_stats(table, *table.snapshot(), *stats);
+}
+
 }  // namespace quorvane

@@ -19,4 +19,8 @@ void store_table_stats(Table&, const Snapshot& snapshot, TableStats);
 /// Returns null if there are none, or if the table has changed since.
 std::shared_ptr<const TableStats> load_table_stats(Table&);
 
+/// Runs steps that move rows between the table's files and change none, and stamps valid statistics anew afterwards.
+/// The caller holds the table's lock.
+void keeping_table_stats(Table&, FunctionRef<void()> reorganize);
+
 }  // namespace quorvane

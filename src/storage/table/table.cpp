@@ -5,6 +5,7 @@
 #include "base/error.h"
 #include "storage/index/index_manager.h"
 #include "storage/on_demand/on_demand_storage.h"
+#include "storage/statistics/statistics.h"
 #include "storage/table/pinned_snapshots.h"
 #include "storage/table/table_writer.h"
 
@@ -21,6 +22,12 @@ void try_to_lock(std::optional<TableLocks>& locks, std::span<const TablePtr> tab
   } catch (const Error& error) {
     if (error.kind() != ErrorKind::would_block) throw;
   }
+}
+
+/// Compacts or rewrites a locked table. Its rows stay the same, so what ANALYZE has found out still holds.
+void reorganize(Table& table, void (OnDemandStorage::*step)(CallContext&), CallContext& context) {
+  OnDemandStorage& storage = table.state();
+  keeping_table_stats(table, [&] { storage.modify_files([&] { (storage.*step)(context); }); });
 }
 
 }  // namespace
@@ -140,7 +147,7 @@ void Table::save(CallContext& context) {
   if (!is_mostly_dead) return;
   try {
     TableLocks lock({shared_from_this()}, context);
-    if (state_->file_state().image) state_->modify_files([&] { state_->rewrite(context); });
+    if (state_->file_state().image) reorganize(*this, &OnDemandStorage::rewrite, context);
   } catch (const Error&) {
     // All is saved. The space stays in use, for example on a disk that has no room for the copy.
   }
@@ -149,7 +156,7 @@ void Table::save(CallContext& context) {
 void Table::write_checkpoint(CallContext& context) {
   if (file_stamp(TablePaths(path()).log)) {
     TableLocks lock({shared_from_this()}, context);
-    if (state_->file_state().log.end > 0) state_->modify_files([&] { state_->compact(context); });
+    if (state_->file_state().log.end > 0) reorganize(*this, &OnDemandStorage::compact, context);
   }
   IndexManager(*this).write_checkpoints(context);
 }

@@ -62,6 +62,17 @@ def test_statistics_hold_until_the_table_changes(tmp_path, prefix, change):
     assert sql(f"{change}; PRAGMA stats(t)") == 0
 
 
+@pytest.mark.parametrize("deleted", [1, 3], ids=["compacted", "rewritten"])
+def test_statistics_outlive_what_close_does_to_the_files(tmp_path, deleted):
+    database = p.Database(tmp_path)
+    sql = database.session().sql
+    sql(f"CREATE TABLE t (n INT); INSERT INTO t VALUES (1), (2), (3), (4); DELETE FROM t WHERE n <= {deleted}")
+    sql("ANALYZE t")
+    database.close()
+    assert not (tmp_path / "t.vrel.wal").exists()
+    assert sql("PRAGMA stats(t)")["row_count"].to_pylist() == [4 - deleted]
+
+
 def test_integrity_check_reports_damage_as_rows(tmp_path):
     database = p.Database(tmp_path)
     database.create("t", {"n": "Int64"}, pa.table({"n": range(200_000)}))
