@@ -79,7 +79,7 @@ void ValueCodec<Tag, Length>::write(ByteWriter& out, const Value& value) {
 template <class Tag, class Length>
 Value ValueCodec<Tag, Length>::read(ByteReader& in, int depth) {
   Tag tag = in.read<Tag>();
-  if (tag >= kValueKindCount) throw Error{ErrorKind::invalid_data, "Invalid value tag ", tag};
+  if (tag >= kValueKindCount) throw Error{ErrorKind::invalid_data, "Invalid UPDATE value tag"};
   return read_payload(in, static_cast<ValueKind>(tag), depth);
 }
 

@@ -102,6 +102,7 @@ Value read_row_cell(ByteReader& in) {
 
 Value read_updated_cell(ByteReader& in) {
   ByteReader bytes(in.sized_bytes<uint32_t>(), "Truncated UPDATE value");
+  if (!bytes.left()) throw Error{ErrorKind::invalid_data, "Empty UPDATE value"};
   Value value = LogValue::read(bytes);
   if (bytes.left()) throw Error{ErrorKind::invalid_data, "UPDATE value has trailing bytes"};
   return value;
@@ -139,6 +140,7 @@ struct Record {
 
 void read_payload(ByteReader& in, Record& record) {
   using enum RecordType;
+  if (record.type == update) in.on_truncation("Truncated UPDATE record");
   uint64_t first = in.read<uint64_t>();
   if (record.type >= insert_in_transaction) record.transaction.number = in.read<uint64_t>();
   switch (record.type) {

@@ -265,6 +265,16 @@ ERRORS = [
     ({".wal": b"VRELWAX\0" + log()[8:]}, "Invalid WAL header"),
     ({".wal": log(insert(4, 40)) + insert(5, 50) + b"crc!" + summed(insert(6, 60))}, "WAL record CRC mismatch"),
     ({".wal": log(record(11, bytes(16)), insert(5, 50), owner=0)}, "Invalid record type"),
+    *(
+        ({".wal": log(bad, insert(5, 50))}, message)
+        for bad, message in [
+            (record(10, pack("QQ", 1, 0)), "Truncated UPDATE record"),
+            (update(1, b"", 0), "Empty UPDATE value"),
+            (update(1, b"\x14", 0), "Invalid UPDATE value tag"),
+            (update(1, b"\5", 0), "Truncated UPDATE value"),
+            (update(1, pack("Bqx", 5, 9), 0), "UPDATE value has trailing bytes"),
+        ]
+    ),
     ({".deltastore": b""}, "t.vrel.deltastore"),
     ({".deltastore": store([], (1, "n", pack("I", 20)))}, "t.vrel.deltastore"),
     ({".deltastore": store([], (1, "n", pack("IQ", 19, 1) * 100_000))}, "t.vrel.deltastore"),
