@@ -202,7 +202,4 @@ class OnDemandStorage {
   SnapshotPtr visible_from_;  // The snapshot that `visible_` was built from.
 };
 
-/// Counts how often this process has advanced the epoch of any table.
-uint64_t epoch_bump_generation();
-
 }  // namespace quorvane
