@@ -45,7 +45,8 @@ void SelectBinder::bind_items(const sql::SelectStatement& statement, ColumnsBy c
   }
   bind_sibling_json_items();
   // A star hides `_id` only if that leaves it something to show.
-  if (items_.empty() && statement.columns.front().is<sql::All>()) bind_item(statement.columns.front(), true);
+  const bool starts_with_star = !statement.columns.empty() && statement.columns.front().is<sql::All>();
+  if (items_.empty() && starts_with_star) bind_item(statement.columns.front(), true);
 }
 
 void SelectBinder::bind_item(const sql::SelectColumn& item, bool lone) {

@@ -2,6 +2,7 @@
 
 import contextlib
 import itertools
+import json
 import threading
 
 import numpy as np
@@ -253,6 +254,30 @@ def test_a_stored_view_may_limit_its_row_numbers(tmp_path):
     [file] = tmp_path.glob("*view*")
     file.write_text(file.read_text().replace('_limit":null', '_limit":["place",2]'))
     assert session.sql("SELECT k FROM v")["k"].to_pylist() == list(range(0, 22 * 7, 7))
+
+
+EXPLODED = {"expr": {"Column": "name"}, "table_alias": "x", "column_alias": "e", "outer": False}
+UNKNOWN_READER = {"func": "NOPE", "file": "f", "options": [], "alias": None}
+
+
+@pytest.mark.parametrize(
+    ("clause", "stored", "message"),
+    [
+        ("columns", [], "The select list leaves no column to show"),
+        ("from", {"LateralExplode": EXPLODED}, "LATERAL VIEW requires a base FROM source"),
+        ("from", {"Subquery": {"stmt": "ShowTables", "alias": "s"}}, "Subquery must be SELECT or set operation"),
+        ("from", {"TableFunction": UNKNOWN_READER}, "Unknown table function: NOPE"),
+    ],
+)
+def test_a_stored_view_that_no_text_parses_to_is_refused(tmp_path, clause, stored, message):
+    session = open_with(tmp_path)
+    session.sql("CREATE VIEW v AS SELECT k FROM d")
+    [file] = tmp_path.glob("*view*")
+    catalog = json.loads(file.read_text())
+    catalog["views"]["v"][clause] = stored
+    file.write_text(json.dumps(catalog))
+    with pytest.raises(RuntimeError, match=message):
+        session.sql("SELECT * FROM v")
 
 
 def nested(depth, around):
