@@ -52,6 +52,9 @@ def pytest_timeout_set_timer(item, settings):
 
 def pytest_configure(config):
     config.stash[STDERR] = os.dup(sys.__stderr__.fileno())
+    # A shell starts background jobs with Ctrl-C ignored, which the servers that tests interrupt would inherit.
+    if signal.getsignal(signal.SIGINT) is signal.SIG_IGN:
+        signal.signal(signal.SIGINT, signal.default_int_handler)
 
 
 @pytest.fixture
