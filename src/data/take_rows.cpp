@@ -208,14 +208,12 @@ ArrayPtr refer_to_rows(const ArrayPtr& array, std::span<const uint32_t> rows) {
   if (!arrow::is_string(array->type_id()) || array->length() == 0 || array->length() > INT32_MAX)
     return take_rows(*array, rows);
   const TextColumn entries(*array);
+  const bool may_have_nulls = array->null_count() > 0 || extent_of(rows.data(), rows.size()).has_missing;
   auto with_keys = [&]<class Key>(Key, const TypePtr& type) {
     FixedWriter<Key> keys(type, rows.size());
-    for (size_t i = 0; i < rows.size(); ++i) {
-      if (rows[i] == kNoRow || entries.is_null(rows[i]))
-        keys.set_null(i);
-      else
-        keys[i] = rows[i];
-    }
+    std::ranges::copy(rows, keys.data());
+    for (size_t i = 0; may_have_nulls && i < rows.size(); ++i)
+      if (rows[i] == kNoRow || entries.is_null(rows[i])) keys.set_null(i);
     return std::make_shared<arrow::DictionaryArray>(arrow::dictionary(type, array->type()), keys.finish(), array);
   };
   // Narrow keys stay in the cache when a join gathers them at random.

@@ -8,7 +8,9 @@
 #include <mutex>
 #include <optional>
 
+#include "base/bits.h"
 #include "base/error.h"
+#include "base/list_bits.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
 #include "data/array_writer.h"
@@ -27,8 +29,8 @@ constexpr uint64_t kAddressesPerRow = 4;
 constexpr uint64_t kRankedValuesPerRow = 256;
 constexpr uint64_t kCachedRankedValues = 1 << 20;
 
-/// So many buckets fit the L2 cache. More are linked in slices, side by side, though each slice reads all rows.
-constexpr size_t kCachedBuckets = 1 << 17;
+/// More buckets than this are linked in slices, side by side, though each slice reads all rows.
+constexpr size_t kBucketsPerSlice = 1 << 14;
 constexpr size_t kMostSlices = 8;
 
 /// 32 consecutive values of a rank bitmap. The rank of a value, the number of keys below it, is its bucket.
@@ -97,19 +99,41 @@ void clear_null_keys(std::span<const ArrayPtr> columns, std::span<uint32_t> rows
       if (column->IsNull(row)) rows[row] = kNoRow;
 }
 
+QUORVANE_HOT_LOOP void mark_in_slice(std::span<const uint32_t> buckets, uint32_t lowest, uint32_t count,
+                                     uint64_t* bits) {
+  write_bits(bits, buckets.size(), [=, buckets = buckets.data()](size_t row) { return buckets[row] - lowest < count; });
+}
+
 /// Calls visit(row) for the rows whose bucket is one of `count` from `lowest` on, the last row first.
 void for_each_row_in_slice(std::span<const uint32_t> buckets, uint32_t lowest, uint32_t count, CallContext& context,
                            auto visit) {
-  std::array<uint32_t, 1024> rows;
-  for (size_t end = buckets.size(); end > 0;) {
+  constexpr size_t kBlockRows = 2048;
+  uint64_t bits[words_for_bits(kBlockRows)];
+  uint16_t rows[kBlockRows + kListSlack];
+  for (size_t end = buckets.size(), first; end > 0; end = first) {
     context.check_cancelled();
-    size_t found = 0;
-    for (const size_t first = end - std::min(end, rows.size()); end > first;) {
-      rows[found] = --end;
-      found += buckets[end] - lowest < count;
-    }
-    for (uint32_t row : std::span(rows).first(found)) visit(row);
+    first = end - std::min(end, kBlockRows);
+    mark_in_slice(buckets.subspan(first, end - first), lowest, count, bits);
+    if (count_bits(bits, end - first) == 0) continue;
+    for (const uint16_t* row = list_set_bits(bits, end - first, 0, rows); row != rows;) visit(first + *--row);
   }
+}
+
+QUORVANE_HOT_LOOP bool has_empty_bucket(std::span<const uint32_t> first_rows) {
+  uint32_t largest = 0;
+  for (uint32_t row : first_rows) largest = std::max(largest, row);
+  return largest == kNoRow;
+}
+
+/// Returns `integer_range` of the whole column, which it reads in parallel.
+IntegerRange range_of_column(const arrow::Array& column, CallContext& context) {
+  IntegerRange range;
+  for (const IntegerRange& part : map_ordered(context, divide_up(column.length(), kMorselRows), [&](size_t i) {
+         const ArrayPtr morsel = column.Slice(i * kMorselRows, kMorselRows);
+         return integer_range(*morsel, morsel->length());
+       }))
+    range = {std::min(range.lowest, part.lowest), std::max(range.highest, part.highest)};
+  return range;
 }
 
 }  // namespace
@@ -125,8 +149,11 @@ class KeyIndex::Lookup {
   size_t build(const arrow::RecordBatch& batch, std::span<const int> keys, std::span<uint32_t> buckets,
                CallContext& context) {
     const std::vector<ArrayPtr> columns = key_columns(columns_at(batch, keys));
-    if (columns.size() == 1 && choose_addresses(*widened(columns[0]))) {
-      find_columns(columns, buckets);
+    if (columns.size() == 1 && choose_addresses(*widened(columns[0]), context)) {
+      parallel_for(context, divide_up(buckets.size(), kMorselRows), [&](size_t i) {
+        const ArrayPtr morsel = columns[0]->Slice(i * kMorselRows, kMorselRows);
+        find_columns({&morsel, 1}, buckets.subspan(i * kMorselRows, morsel->length()));
+      });
       return addresses_;
     }
     groups_.emplace(layout_.emplace(types_), buckets.size());
@@ -146,9 +173,9 @@ class KeyIndex::Lookup {
     return columns;
   }
 
-  bool choose_addresses(const arrow::Array& column) {
+  bool choose_addresses(const arrow::Array& column, CallContext& context) {
     if (!arrow::is_integer(column.type_id())) return false;
-    const IntegerRange range = integer_range(column, column.length());
+    const IntegerRange range = range_of_column(column, context);
     const uint64_t rows = column.length();
     const uint64_t widest = std::max(rows * kRankedValuesPerRow, std::min(kCachedRankedValues, rows * rows));
     if (range.span() >= std::min<uint64_t>(widest, kNoRow - 1)) return false;
@@ -219,7 +246,7 @@ KeyIndex::KeyIndex(const BatchPtr& batch, std::span<const int> keys, CallContext
   PoolVector<uint32_t> buckets(batch->num_rows());
   first_.resize(lookup_->build(*batch, keys, buckets, context));
 
-  const size_t slices = std::min<size_t>(divide_up(first_.size(), kCachedBuckets), kMostSlices);
+  const size_t slices = std::min<size_t>(divide_up(first_.size(), kBucketsPerSlice), kMostSlices);
   std::once_flag first_repeat;
   parallel_for_rows(context, rows_, slices, [&](size_t slice) {
     const uint32_t lowest = first_.size() * slice / slices, count = first_.size() * (slice + 1) / slices - lowest;
@@ -269,7 +296,7 @@ PoolVector<uint32_t> KeyIndex::match_counts() const {
 }
 
 std::optional<PoolVector<uint32_t>> KeyIndex::take_order_of_keys() {
-  if (!is_unique() || first_.size() != rows_ || std::ranges::count(first_, kNoRow) > 0) return std::nullopt;
+  if (!is_unique() || first_.size() != rows_ || has_empty_bucket(first_)) return std::nullopt;
   return std::exchange(first_, {});
 }
 
