@@ -28,7 +28,7 @@ bool JoinGrouping::can_compute(const Relation& rows, Slot wanted) const {
   });
 }
 
-bool JoinGrouping::try_aggregating_early(Relation& side, const Slots& join_keys, double groups,
+bool JoinGrouping::try_aggregating_early(Relation& side, const Slots& join_keys, double rows,
                                          const Slots& conditions_read, bool is_padded) {
   auto is_per_joined_row = [&](Slot slot) { return slots_[slot].expression && must_stay(*slots_[slot].expression); };
   if (has_aggregated_early_ || std::ranges::any_of(map_.reach(slots_read()), is_per_joined_row)) return false;
@@ -41,7 +41,11 @@ bool JoinGrouping::try_aggregating_early(Relation& side, const Slots& join_keys,
 
   // The aggregates now see rows that have no match, too.
   execution_.context().speculation = Speculation::used;
-  const RoomForGroups room(execution_.run_state(), groups);
+  // The few rows that a filter leaves are hashed sooner than accumulators for all of the table's keys are cleared.
+  if (const TableScan* scan = side.table_scan();
+      scan && rows <= std::min<double>(kMorselRows, scan->snapshot->live_rows / 64))
+    side.batch();
+  const RoomForGroups room(execution_.run_state(), rows);
   execution_.group(side, slot_union(join_keys, {}), split->partial, split->results);
   aggregates_ = std::move(split->merged);
   results_ = std::move(split->results);

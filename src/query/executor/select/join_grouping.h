@@ -20,10 +20,10 @@ class JoinGrouping {
   bool only_counts_rows() const;
   bool has_aggregated_early() const { return has_aggregated_early_; }
 
-  /// Groups one side of a join by its `join_keys`, of which there are about `groups`, and returns true. That takes
+  /// Groups one side of a join, which has about so many `rows`, by its `join_keys`, and returns true. That takes
   /// aggregates that read this side alone, and no other use for its columns: neither in group keys nor in
   /// `conditions_read`.
-  bool try_aggregating_early(Relation& side, const Slots& join_keys, double groups, const Slots& conditions_read,
+  bool try_aggregating_early(Relation& side, const Slots& join_keys, double rows, const Slots& conditions_read,
                              bool is_padded);
 
   /// Notes that no row has had more than one match in this step, whose right side has these columns.
