@@ -3,11 +3,11 @@
 import math
 import random
 import sqlite3
-import threading
 
 import pyarrow as pa
 import pytest
 import vrel_probe as p
+from stacks import on_a_small_stack
 
 ROWS = 150
 TEXTS = ["", "a", "ab", "Oslo", "rome", " b ", "12", "7"]
@@ -194,10 +194,4 @@ LONG_AND_DEEP = {
 def test_what_the_parser_accepts_runs_in_a_small_stack(name):
     expression, expected = LONG_AND_DEEP[name]
     table = pa.table({"n": [1, 2], "s": pa.array(["a", "a"]).dictionary_encode()})
-    answers = []
-    usual = threading.stack_size(2 << 20)
-    thread = threading.Thread(target=lambda: answers.append(p.evaluate(expression, table).to_pylist()))
-    thread.start()
-    threading.stack_size(usual)
-    thread.join()
-    assert answers == [expected]
+    assert on_a_small_stack(p.evaluate, expression, table).to_pylist() == expected

@@ -9,6 +9,7 @@ import numpy as np
 import pyarrow as pa
 import pytest
 import vrel_probe as p
+from stacks import on_a_small_stack
 
 ROWS = 140_000
 
@@ -176,7 +177,7 @@ def test_a_subquery_that_hangs_on_one_equality_runs_once(session, condition, run
     p.disarm_fault()
 
 
-def in_thread(function, stack_bytes=0):
+def in_thread(function):
     """Starts the function, and returns another that waits for what it returns or raises."""
     outcome = []
 
@@ -187,8 +188,7 @@ def in_thread(function, stack_bytes=0):
             outcome.append(error)
 
     thread = threading.Thread(target=run)
-    with setting(threading.stack_size, stack_bytes, 0):
-        thread.start()
+    thread.start()
     return lambda seconds=None: thread.join(seconds) or next(iter(outcome), None)
 
 
@@ -311,14 +311,14 @@ LARGE_QUERIES = {
 @pytest.mark.parametrize("name", LARGE_QUERIES)
 def test_whatever_parses_runs_on_a_small_stack(tmp_path, name):
     session = open_with(tmp_path, one=pa.table({"k": [1]}))
-    outcome = in_thread(lambda: session.sql(LARGE_QUERIES[name]).to_pylist(), 2 << 20)()
-    assert outcome == [{"k": 1}]
+    assert on_a_small_stack(session.sql, LARGE_QUERIES[name]).to_pylist() == [{"k": 1}]
 
 
 def test_depths_that_add_up_are_refused(tmp_path):
     session = open_with(tmp_path, one=pa.table({"k": [1]}))
     query = with_list(200, nested(200, "SELECT k FROM ({}) s").replace("one", "{}"))
-    assert str(in_thread(lambda: session.sql(query), 2 << 20)()) == "Statement is nested too deeply"
+    with pytest.raises(RuntimeError, match="^Statement is nested too deeply$"):
+        on_a_small_stack(session.sql, query)
 
 
 @pytest.mark.parametrize(

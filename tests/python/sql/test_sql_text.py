@@ -5,13 +5,12 @@ import json
 import random
 import re
 import sqlite3
-import threading
-from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 import vrel_probe as p
 from random_statements import Generator
 from sql_text_cases import ERRORS, SYNONYMS, TREES, where
+from stacks import on_a_small_stack
 
 
 def compact(tree):
@@ -173,15 +172,6 @@ def test_a_view_is_stored_only_if_it_reads_back():
     assert balanced in p.store_view(conditions(20_000, "OR"))
     assert "nested too deeply" in error_of(p.store_view, conditions(63, "+"))
     assert "infinite number" in error_of(p.store_view, "SELECT 1e999")
-
-
-def on_a_small_stack(function, *arguments, size=2 << 20):
-    previous = threading.stack_size(size)
-    try:
-        with ThreadPoolExecutor(1) as thread:
-            return thread.submit(function, *arguments).result()
-    finally:
-        threading.stack_size(previous)
 
 
 @pytest.mark.parametrize(

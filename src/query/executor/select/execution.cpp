@@ -34,9 +34,9 @@ Computation::Values evaluating(Slots slots, const SlotTable& table, CallContext&
 }  // namespace
 
 BatchPtr run_bound_query(BoundQuery& query, const Slots& slots, ExecutorContext& context, ArrowSchemaPtr schema) {
-  Execution execution(query.slots, context);
-  Relation rows = execution.open(*query.select, slots);
-  execution.project(rows, slots);
+  const auto execution = std::make_unique<Execution>(query.slots, context);
+  Relation rows = execution->open(*query.select, slots);
+  execution->project(rows, slots);
   return rows.batch(std::move(schema));
 }
 

@@ -24,7 +24,7 @@ struct SlotsRead {
   Slots after_sort, after_distinct, after_windows, after_grouping, after_sources;
 };
 
-/// One execution of a query. It must outlive the relations that it returns.
+/// One execution of a query. It must outlive the relations that it returns. Nested queries keep theirs off the stack.
 class Execution {
  public:
   Execution(SlotTable& slots, ExecutorContext& context) : context_(context), run_{slots, context} {}

@@ -83,7 +83,7 @@ class SubqueryRunner {
   std::vector<ArrayPtr> errors_;  // One for each run, if the subquery defers errors.
 };
 
-Computation for_each_value(Slot slot, const CorrelatedSubquery& subquery, ExecutorContext& context) {
+[[gnu::noinline]] Computation for_each_value(Slot slot, const CorrelatedSubquery& subquery, ExecutorContext& context) {
   auto compute = [&subquery, &context](const Scope& scope, const RowSelection& rows) {
     SubqueryRunner runner(subquery, scope, rows, context);
     return subquery.tested ? runner.memberships(*evaluate(*subquery.tested, scope, rows, context)) : runner.values();
@@ -92,8 +92,10 @@ Computation for_each_value(Slot slot, const CorrelatedSubquery& subquery, Execut
 }
 
 /// A join can't tell which outer rows an error belongs to. So if it fails, the subquery runs for each value after all.
-Computation with_fallback(Computation join, Computation each_value) {
-  auto compute = [join, each_value](const Scope& scope, const RowSelection& rows) {
+[[gnu::noinline]] Computation with_fallback(const Computation& join, const CorrelatedSubquery& subquery,
+                                            ExecutorContext& context) {
+  auto compute = [join, each_value = for_each_value(join.slots.front(), subquery, context)](const Scope& scope,
+                                                                                            const RowSelection& rows) {
     std::vector<ArrayPtr> columns;
     const FallibleValues outcome =
         attempt([&] { return (columns = join.values(scope, rows)).front(); }, arrow::boolean());
@@ -109,9 +111,9 @@ Computation with_fallback(Computation join, Computation each_value) {
 ArrayPtr run_subquery(const BoundSelect& select, SubqueryUse use, SlotTable& slots, ExecutorContext& context) {
   const Slot first = select.output.front().slot;
   const Slots wanted = use == SubqueryUse::exists ? Slots{} : Slots{first};
-  Execution execution(slots, context);
-  Relation rows = execution.open(select, wanted);
-  execution.project(rows, wanted);
+  const auto execution = std::make_unique<Execution>(slots, context);
+  Relation rows = execution->open(select, wanted);
+  execution->project(rows, wanted);
   if (use != SubqueryUse::in) rows.slice(0, use == SubqueryUse::exists ? 1 : 2);
   const BatchPtr batch = rows.batch();
 
@@ -136,7 +138,7 @@ Computation correlated_subquery(Slot slot, Relation& outer, Execution& execution
   if (!cut) return for_each_value(slot, subquery, context);
   Computation decorrelated = decorrelated_subquery(slot, std::move(*cut), outer, execution);
   if (!subquery.is_conditional) return decorrelated;
-  return with_fallback(std::move(decorrelated), for_each_value(slot, subquery, context));
+  return with_fallback(decorrelated, subquery, context);
 }
 
 Error many_rows() { return Error{ErrorKind::invalid_data, "Scalar subquery returned more than one row"}; }

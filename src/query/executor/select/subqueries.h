@@ -14,7 +14,7 @@ namespace quorvane {
 Computation correlated_subquery(Slot, Relation& outer, Execution&);
 
 /// Chooses between the first two ways.
-Computation decorrelated_subquery(Slot, Correlation, Relation& outer, Execution&);
+Computation decorrelated_subquery(Slot, Correlation&&, Relation& outer, Execution&);
 
 // These serve all ways.
 
