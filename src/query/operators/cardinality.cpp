@@ -12,6 +12,7 @@
 #include "data/take_rows.h"
 #include "query/operators/aggregate/grouping.h"
 #include "query/operators/collect.h"
+#include "query/operators/columns.h"
 #include "query/operators/join_memory.h"
 #include "query/operators/work_sizes.h"
 
@@ -32,6 +33,10 @@ Selection stretch_of(const Selection& morsel, uint32_t first, uint32_t count) {
   if (morsel.selected.empty()) return {morsel.view, morsel.first + first, count};
   return {morsel.view, morsel.first, count, {&morsel.selected[first], &morsel.selected[first] + count}};
 }
+
+/// Returns the i-th row of a sample. Multiples of the golden ratio are evenly spaced, but fall in with no period of the
+/// data.
+uint32_t spaced_row(int64_t i, int64_t rows) { return std::fmod(i * 0.6180339887498949, 1.0) * rows; }
 
 using Morsels = std::vector<std::vector<BatchPtr>>;
 
@@ -96,9 +101,8 @@ double estimate_rows(const Scan& scan) {
 
 double estimate_distinct(const ArrayPtr& column, CallContext& context) {
   const int64_t rows = column->length(), sampled = std::min(rows, kSampledValues);
-  // Multiples of the golden ratio are evenly spaced too, but fall in with no period of the data.
   std::vector<uint32_t> picks(sampled);
-  for (int64_t i = 0; i < sampled; ++i) picks[i] = sampled == rows ? i : std::fmod(i * 0.6180339887498949, 1.0) * rows;
+  for (int64_t i = 0; i < sampled; ++i) picks[i] = sampled == rows ? i : spaced_row(i, rows);
   const ArrayPtr values = take_rows(*column, picks);
   const BatchPtr sample =
       arrow::RecordBatch::Make(arrow::schema({arrow::field("", values->type())}), sampled, {values});
@@ -106,6 +110,34 @@ double estimate_distinct(const ArrayPtr& column, CallContext& context) {
   if (sampled == rows || distinct < sampled / 2) return distinct;
   // As with birthdays, n draws from d values repeat about n² / 2d times.
   return std::min<double>(rows, sampled * sampled / (2 * (sampled - distinct)));
+}
+
+bool is_mostly_distinct(const BatchPtr& batch, CallContext& context) {
+  // With this many draws, rows that each occur twice repeat about `kMostRepeats` times in the sample.
+  constexpr size_t kMostRepeats = 64;
+  const int64_t rows = batch->num_rows(), draws = std::sqrt(kMostRepeats * rows);
+  if (rows < 2) return true;
+  // Taking each row with its neighbour also finds the repeats of sorted data.
+  std::vector<uint32_t> picks;
+  for (int64_t i = 0; i < draws / 2; ++i)
+    picks.insert(picks.end(), {spaced_row(i, rows - 1), spaced_row(i, rows - 1) + 1});
+  const BatchPtr sample = take_rows(*batch, picks, context);
+  return picks.size() - number_groups(sample, all_positions(*sample->schema()), context).first_rows.size() <=
+         kMostRepeats;
+}
+
+double span_of_column(const Snapshot& table, int column) {
+  double lowest = HUGE_VAL, highest = -HUGE_VAL, unmapped_rows = 0;
+  for (const SegmentView& view : table.segments) {
+    const ZoneMap* zone = view.segment->zone(column);
+    if (zone && !zone->is_float && (column == kIdColumn || !view.is_patched(column))) {
+      lowest = std::min<double>(lowest, zone->min);
+      highest = std::max<double>(highest, zone->max);
+    } else {
+      unmapped_rows += view.live_rows;
+    }
+  }
+  return std::max(highest - lowest + 1, 0.0) + unmapped_rows;
 }
 
 StreamSize read_ahead(Stream& stream, uint64_t enough, CallContext& context) {

@@ -15,6 +15,12 @@ double estimate_rows(const Scan&);
 /// Estimates how many distinct values the column has.
 double estimate_distinct(const ArrayPtr&, CallContext&);
 
+/// Tells from a sample whether there seem to be at least half as many distinct rows as rows.
+bool is_mostly_distinct(const BatchPtr&, CallContext&);
+
+/// Returns a bound on the distinct values of an integer column, from its zone maps.
+double span_of_column(const Snapshot&, int column);
+
 struct StreamSize {
   double rows;
   bool is_exact;

@@ -11,6 +11,7 @@
 #include "query/expressions/deferred_errors.h"
 #include "query/expressions/evaluate.h"
 #include "query/operators/aggregate/grouping.h"
+#include "query/operators/cardinality.h"
 #include "query/operators/columns.h"
 #include "query/operators/key_index.h"
 #include "query/operators/work_sizes.h"
@@ -20,6 +21,9 @@ namespace {
 
 /// Holding the outer rows to join with them pays if the subquery's table has this many times more.
 constexpr double kInnerRowsPerOuterRow = 8;
+
+/// It also takes this many more values of a key, or the outer rows would ask for most of the table anyway.
+constexpr double kInnerKeysPerOuterRow = 2;
 
 /// The rows of a decorrelated subquery: its keys and then, unless only existence matters, its value.
 class KeyedRows {
@@ -104,9 +108,38 @@ double rows_of_largest_table(const BoundSelect& select) {
   return rows;
 }
 
+/// Returns a bound on the distinct values that a key of the SELECT has.
+double most_distinct(const BoundSelect& select, const BoundExpr& key) {
+  const std::optional<Slot> slot = key.column();
+  for (const BoundSource& source : select.sources) {
+    auto* table = std::get_if<StoredTable>(&source.rows);
+    if (slot && table && std::ranges::count(source.columns, *slot) > 0)
+      return span_of_column(*table->snapshot, *slot - source.columns.front() + kIdColumn);
+  }
+  return HUGE_VAL;
+}
+
+/// Tells whether the subquery is better run for the keys that the outer rows have than for all keys.
+[[gnu::noinline]] bool asks_for_few_keys(Relation& outer, const BoundSelect& inner, const Correlation& cut) {
+  const double inner_rows = rows_of_largest_table(inner);
+  if (inner_rows <= work_sizes().unplanned_rows) return false;
+  double inner_keys = 1;
+  for (const BoundPtr& key : cut.inner_keys) inner_keys *= most_distinct(inner, *key);
+  return outer.estimate_rows() <= std::min(inner_rows / kInnerRowsPerOuterRow, inner_keys / kInnerKeysPerOuterRow);
+}
+
+/// Numbers the outer rows. Equal ones share a number, and so their work, unless they are too few to be worth finding.
+GroupAssignment number_outer_rows(const BatchPtr& rows, CallContext& context) {
+  if (!is_mostly_distinct(rows, context)) return number_groups(rows, all_positions(*rows->schema()), context);
+  std::vector<uint32_t> numbers(rows->num_rows());
+  std::iota(numbers.begin(), numbers.end(), 0);
+  return {numbers, numbers};
+}
+
 class DecorrelatedSubquery {
  public:
-  DecorrelatedSubquery(const CorrelatedSubquery& subquery, Correlation cut, SlotTable& slots, ExecutorContext& context)
+  [[gnu::noinline]] DecorrelatedSubquery(const CorrelatedSubquery& subquery, Correlation&& cut, SlotTable& slots,
+                                         ExecutorContext& context)
       : subquery_(subquery), cut_(std::move(cut)), slots_(slots), context_(context) {
     if (!subquery.tested) return;
     if (asks_existence())
@@ -145,7 +178,7 @@ class DecorrelatedSubquery {
       membership = {make_comparison(slots_.reading(columns.back()), Comparator::equal, member)};
     }
     const BatchPtr all = batch_of(std::move(values), rows.count);
-    const GroupAssignment groups = number_groups(all, all_positions(*all->schema()), context_);
+    const GroupAssignment groups = number_outer_rows(all, context_);
     const Slot number = slots_.add({arrow::int64()});
     BoundSource outer{numbered_rows(*take_rows(*all, groups.first_rows, context_)), slot_list(columns, {number})};
 
@@ -183,9 +216,13 @@ class DecorrelatedSubquery {
     Relation inner = execution->open(select, columns);
     context_.stage.text = stage;
     execution->project(inner, columns);
-    rows_.emplace(inner.batch(), keys.size(), context_);
+    index_rows(inner, keys.size(), *execution);
+  }
+
+  [[gnu::noinline]] void index_rows(Relation& inner, size_t keys, Execution& execution) {
+    rows_.emplace(inner.batch(), keys, context_);
     if (const auto& grouping = subquery_.select->grouping)
-      rows_->set_value_of_no_rows([&] { return aggregate_no_rows(*grouping, value(), *execution); }, subquery_.type,
+      rows_->set_value_of_no_rows([&] { return aggregate_no_rows(*grouping, value(), execution); }, subquery_.type,
                                   context_);
   }
 
@@ -209,14 +246,12 @@ class DecorrelatedSubquery {
 
 }  // namespace
 
-Computation decorrelated_subquery(Slot slot, Correlation cut, Relation& outer, Execution& execution) {
+Computation decorrelated_subquery(Slot slot, Correlation&& cut, Relation& outer, Execution& execution) {
   SlotTable& slots = execution.run_state().slots;
   const CorrelatedSubquery& subquery = *slots[slot].subquery;
-  const double inner_rows = rows_of_largest_table(*subquery.select);
   // Only the join keeps the subquery's expressions away from the rows that no outer row asks for.
-  const bool runs_as_join =
-      !cut.has_only_keys() || execution.context().speculation == Speculation::forbidden ||
-      (inner_rows > work_sizes().unplanned_rows && outer.estimate_rows() * kInnerRowsPerOuterRow <= inner_rows);
+  const bool runs_as_join = !cut.has_only_keys() || execution.context().speculation == Speculation::forbidden ||
+                            asks_for_few_keys(outer, *subquery.select, cut);
 
   auto decorrelated = std::make_shared<DecorrelatedSubquery>(subquery, std::move(cut), slots, execution.context());
   if (runs_as_join)

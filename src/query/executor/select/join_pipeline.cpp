@@ -28,21 +28,6 @@ bool right_is_much_larger(JoinInput& left, JoinInput& right) {
   return right_rows > 0 && !left.rows.has_more_rows_than(divide_up(right_rows, 2) - 1);
 }
 
-/// Returns a bound on the distinct values of an integer column, from its zone maps.
-double span_of_column(const Snapshot& table, int column) {
-  double lowest = HUGE_VAL, highest = -HUGE_VAL, unmapped_rows = 0;
-  for (const SegmentView& view : table.segments) {
-    const ZoneMap* zone = view.segment->zone(column);
-    if (zone && !zone->is_float && (column == kIdColumn || !view.is_patched(column))) {
-      lowest = std::min<double>(lowest, zone->min);
-      highest = std::max<double>(highest, zone->max);
-    } else {
-      unmapped_rows += view.live_rows;
-    }
-  }
-  return std::max(highest - lowest + 1, 0.0) + unmapped_rows;
-}
-
 /// An aggregate is taken to depend on the order of its rows unless it is known not to.
 bool depends_on_order(const BoundAggregate& aggregate) {
   using enum AggregateKind;
