@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "data/storage_error.h"
+#include "storage/format/stale_temporaries.h"
 #include "storage/on_demand/on_demand_storage.h"
 #include "storage/on_demand/replay.h"
 #include "storage/side_files/multi_table_recovery.h"
@@ -35,6 +36,9 @@ class MultiTableCommit {
       tables_.push_back(table.table.get());
       if (!writer.state_.in_memory()) on_disk_.push_back(&writer);
     }
+    // The log of a temporary table must not decide for others: it is swept away after a crash.
+    std::ranges::stable_partition(on_disk_,
+                                  [](TableWriter* writer) { return !is_temporary_path(writer->table().path()); });
   }
 
   void run() {

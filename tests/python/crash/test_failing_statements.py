@@ -4,6 +4,7 @@ import itertools
 
 import pytest
 import vrel_probe as p
+from connections import Connection
 from processes import in_other_process
 
 SETUP = """
@@ -91,6 +92,24 @@ def test_a_statement_is_whole_or_absent(tmp_path, sql, fault):
         if state != new:
             database.session().sql(sql)
             assert without_ids(state_of(database)) == without_ids(new), (skip, error)
+    assert skip > 0
+
+
+def test_a_commit_stays_whole_when_the_temporary_table_of_its_killed_process_is_swept(tmp_path):
+    def commit(directory, skip):
+        session = p.Database(directory).session()
+        session.sql("CREATE TABLE a (n INT); CREATE TABLE b (n INT); CREATE TEMP TABLE scratch (n INT); BEGIN")
+        session.sql("; ".join(f"INSERT INTO {table} VALUES (1)" for table in ["scratch", "a", "b"]))
+        p.arm_fault(skip, "half_then_exit")
+        return session.sql("COMMIT"), p.disarm_fault()
+
+    for skip in itertools.count():
+        directory = tmp_path / str(skip)
+        has_ended = in_other_process(lambda: commit(directory, skip))
+        sweeper = Connection(directory)
+        assert len(sweeper.sql("SELECT n FROM a")) == len(sweeper.sql("SELECT n FROM b")), skip
+        if has_ended:
+            break
     assert skip > 0
 
 
