@@ -58,11 +58,12 @@ size_t count_columns(PyObject* row) {
 }
 
 /// Rows that no table could take are refused before a missing table is.
-Destination find_destination_of(Connection& connection, PyObject* dicts) {
+Destination find_destination_of(Connection& connection, PyObject* rows,
+                                BatchPtr (*read)(PyObject*, const TableSchema&) = py_rows_to_batch) {
   try {
     return find_destination(connection);
   } catch (const Exception&) {
-    py_rows_to_batch(dicts, {});
+    read(rows, {});
     throw;
   }
 }
@@ -147,7 +148,7 @@ RowIds store_batch(Connection& connection, ListArgument rows) {
 
 RowIds store_columnar(Connection& connection, DictArgument columns) {
   if (count_py_column_rows(columns.object) == 0) return {};
-  auto [table, schema] = find_destination(connection);
+  auto [table, schema] = find_destination_of(connection, columns.object, py_columns_to_batch);
   return insert(connection, table, py_columns_to_batch(columns.object, *schema));
 }
 

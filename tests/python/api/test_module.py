@@ -122,6 +122,7 @@ def test_a_sub_interpreter_is_refused():
         ("db.store({'n': 10.5})", ValueError, "10.5 in integer column 'n'"),
         ("db.store_columnar({'n': [1.0, 2.5]})", ValueError, "2.5 in integer column 'n'"),
         ("VrelStorage('quorvane_memory:x').store_batch([5])", TypeError, "expected a dict for each row"),
+        ("VrelStorage('quorvane_memory:x').store_columnar({'v': [[]]})", ValueError, "must contain non-empty vectors"),
         ("db.store({'city': 2**70})", ValueError, "column 'city'"),
         ("db.store({'v': []})", ValueError, "vector must be non-empty and contain only finite values"),
         ("db.store({'v': np.array([1, np.inf])})", ValueError, "vector must be non-empty and contain only finite"),
