@@ -72,6 +72,7 @@ SHUFFLED = [i * 7 % 25 for i in range(25)]
         ("big a WHERE 0 < (SELECT COUNT(*) FROM big b WHERE b.id = a.id AND b.few = a.few)", ROWS),
         ("big a WHERE a.x = (SELECT MAX(x) FROM big b WHERE b.x = a.x)", ROWS),
         ("big a WHERE EXISTS (SELECT 1 FROM big b WHERE b.few = a.few AND b.id <> a.id)", ROWS),
+        ("big a WHERE EXISTS (SELECT 1 FROM big b WHERE b.few = a.few AND b.id < a.few)", 0),
         ("big a, big b WHERE a.id = b.id AND a.few = 1 OR a.id = b.id AND b.few = 2", ROWS // 5),
         ("big a, big b, big c WHERE a.few = b.few AND a.id = c.id AND b.id = c.id", ROWS),
         (
