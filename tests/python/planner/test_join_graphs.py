@@ -21,7 +21,7 @@ OUTER_JOINS = ["LEFT JOIN", "RIGHT JOIN", "FULL JOIN"]
 
 @contextlib.contextmanager
 def tiny_work_sizes():
-    """Makes key filters, join ordering and decorrelation into joins apply to tables of any size."""
+    """Makes key filters, join ordering and decorrelation into joins apply to tables of any size, in the probe."""
     p.use_tiny_work_sizes(True)
     try:
         yield
@@ -151,6 +151,7 @@ def sorted_rows(table):
 def test_every_plan_gives_the_same_rows(tmp_path, family, seed):
     rng = random.Random(seed)
     connection, reference = make_tables(tmp_path, rng)
+    session = p.Session(tmp_path)
     for _ in range(60):
         texts = getattr(Generator(rng), family)()
         theirs = texts[0].replace("LEFT SEMI", "SEMI").replace("LEFT ANTI", "ANTI")
@@ -158,4 +159,4 @@ def test_every_plan_gives_the_same_rows(tmp_path, family, seed):
         assert sorted_rows(connection.sql(texts[0])) == expected, texts[0]
         with tiny_work_sizes():
             for text in texts:
-                assert sorted_rows(connection.sql(text)) == expected, text
+                assert sorted_rows(session.sql(text)) == expected, text

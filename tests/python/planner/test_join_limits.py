@@ -12,7 +12,7 @@ ROWS = 100_000
 
 
 @pytest.fixture(scope="module")
-def connection(tmp_path_factory):
+def directory(tmp_path_factory):
     directory = tmp_path_factory.mktemp("joins")
     numbers = np.arange(ROWS)
     tables = {
@@ -22,6 +22,11 @@ def connection(tmp_path_factory):
     }
     for name, columns in tables.items():
         p.write(directory / f"{name}.vrel", pa.table(columns))
+    return directory
+
+
+@pytest.fixture(scope="module")
+def connection(directory):
     return Connection(directory)
 
 
@@ -83,10 +88,11 @@ SHUFFLED = [i * 7 % 25 for i in range(25)]
         ),
     ],
 )
-def test_no_plan_is_quadratic(connection, rest, count):
+def test_no_plan_is_quadratic(directory, rest, count):
+    session = p.Session(directory)
     p.arm_fault(3000, site="cancel_check")  # Every block of pairs and every run of a subquery looks at the flag.
     try:
-        assert connection.sql(f"SELECT COUNT(*) FROM {rest}")[0][0].as_py() == count
+        assert session.sql(f"SELECT COUNT(*) FROM {rest}")[0][0].as_py() == count
     finally:
         p.disarm_fault()
 
