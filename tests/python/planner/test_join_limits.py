@@ -68,6 +68,15 @@ def test_a_join_is_charged_for_what_it_holds_beyond_its_tables(connection, monke
         connection.sql(query)
 
 
+def test_group_keys_that_determine_each_other_are_not_all_dropped(connection):
+    """The key of `doc` determines that of `d` in the first join, and the reverse holds in the last."""
+    found = connection.sql(
+        """SELECT doc.id, COUNT(*) FROM doc JOIN (SELECT id FROM down WHERE id < 5) d ON doc.id = d.id
+        LEFT SEMI JOIN doc other ON other.id = doc.id JOIN big ON big.few = d.id GROUP BY doc.id ORDER BY doc.id"""
+    )
+    assert [column.to_pylist() for column in found.columns] == [[0, 1, 2, 3, 4], [ROWS // 10] * 5]
+
+
 SHUFFLED = [i * 7 % 25 for i in range(25)]
 
 

@@ -57,7 +57,9 @@ void JoinGrouping::note_unique_matches(const JoinStep& step, const Slots& right_
   // Whether a LEFT join pads a row may depend on more than its key.
   const bool key_decides = step.kind == JoinKind::inner || (step.on_pairs.empty() && step.apart.empty());
   const bool follows_from_left = key_decides && std::ranges::all_of(step.left_keys, is_determined);
-  if (step.left_keys.empty() || (!follows_from_left && !std::ranges::all_of(step.right_keys, is_determined))) return;
+  // A right key that is merely determined won't do: it may depend on the very columns that it would replace.
+  auto is_key = [&](Slot slot) { return std::ranges::count(keys_, slot) > 0; };
+  if (step.left_keys.empty() || (!follows_from_left && !std::ranges::all_of(step.right_keys, is_key))) return;
   for (Slot column : right_columns) {
     const bool is_needed = !follows_from_left && std::ranges::count(step.right_keys, column) > 0;
     if (!is_needed && std::erase(keys_, column) > 0) dependent_keys_.push_back(column);
