@@ -87,6 +87,8 @@ COUNT(*) FROM t WHERE EXISTS (SELECT 1 FROM u WHERE u.town = t.city AND n > 1) |
 city, COUNT(*), AVG(qty) FROM t WHERE price > 3 GROUP BY city | fast_numeric_filter_group_by | fused_pass
 city, MIN(qty) FROM t WHERE price > 3 GROUP BY city | fast_fused_group_by | fused_pass
 city, SUM(wide) FROM t WHERE (city = 'c1' AND qty > 3) OR NOT price > 3 GROUP BY city | fast_fused_group_by | fused_pass
+city, MIN(qty) FROM t WHERE city IN ('c1', 'c2') OR qty NOT IN (1, 2) GROUP BY city | fast_fused_group_by | fused_pass
+city, MIN(qty) FROM t WHERE qty IN (1, 2.5) GROUP BY city | batched_scan_pipeline(batches=1) | fused_pass
 city, MIN(qty) FROM t WHERE hole > 1 GROUP BY city | batched_scan_pipeline(batches=1) | fused_pass
 city, COUNT(DISTINCT kind) FROM t WHERE same = 'one' GROUP BY city | fast_native_string_group_by | bitsets
 city, SUM(qty) FROM t WHERE same = 'one' GROUP BY city | generic_executor | fused_pass
@@ -100,6 +102,7 @@ MOD(wide, 7), COUNT(*) FROM t GROUP BY MOD(wide, 7) | fast_numeric_group_by | fu
 wide, COUNT(*) FROM t GROUP BY wide | fast_numeric_group_by |
 hole, COUNT(*) FROM t GROUP BY hole | generic_executor | fused_pass
 city, MAX(gap), {COUNTER("kind IN ('k1', 'k2')")} AS n FROM t GROUP BY city | fast_native_string_group_by | bitsets
+city, MAX(gap), {COUNTER("kind = 'k1'")} AS n FROM t GROUP BY city | fast_native_string_group_by | bitsets
 city, COUNT(DISTINCT qty) FROM t GROUP BY city | generic_executor | bitsets
 city, COUNT(*), {COUNTER("hole > 1")} FROM t GROUP BY city | fast_numeric_case_group_by | fused_pass
 city, MIN(qty), {COUNTER("hole > 1")} FROM t GROUP BY city | generic_executor | fused_pass

@@ -202,6 +202,17 @@ def test_another_thread_cancels(session):
 
 
 @pytest.mark.threads
+def test_a_query_that_is_slow_to_bind_sees_one_moment_of_tables_that_never_rest(tmp_path):
+    session, writer = open_with(tmp_path), p.Session(tmp_path)
+    session.sql("CREATE TABLE a (k INT); CREATE TABLE b (k INT)")
+    padding = ", ".join(f"(SELECT {i} + k FROM d LIMIT 1)" for i in range(2000))
+    wait = in_thread(lambda: session.sql(f"SELECT (SELECT COUNT(*) FROM a), {padding}, (SELECT COUNT(*) FROM b)"))
+    while (row := wait(0)) is None:
+        writer.sql("BEGIN; INSERT INTO a VALUES (1); INSERT INTO b VALUES (1); COMMIT")
+    assert row.columns[0] == row.columns[-1]
+
+
+@pytest.mark.threads
 def test_variables_belong_to_their_thread(session):
     session.sql("SET VARIABLE mine = 1")
     assert in_thread(lambda: session.sql("SELECT GETVARIABLE('mine') AS v"))().to_pylist() == [{"v": None}]
