@@ -31,7 +31,6 @@ def test_the_examples_of_a_page_give_what_they_show(page, tmp_path, monkeypatch)
     test = doctest.DocTestParser().get_doctest(examples_only, {}, page.name, str(page), 0)
     runner = doctest.DocTestRunner(optionflags=doctest.ELLIPSIS | doctest.NORMALIZE_WHITESPACE)
     assert runner.run(test).failed == 0
-    _core.VrelStorage("main.vrel").close()  # It waits for the background work of all databases in the folder.
 
 
 def test_every_link_leads_to_a_file_or_a_heading():

@@ -10,9 +10,7 @@ def in_empty_folder(tmp_path, monkeypatch):
 
 @pytest.fixture
 def connection(tmp_path):
-    connection = Connection(tmp_path / "db")
-    yield connection
-    connection.db.close()  # A background flush would take the fault that the next test injects.
+    return Connection(tmp_path / "db")
 
 
 @pytest.fixture

@@ -116,7 +116,6 @@ def test_describe_changes_nothing_and_reports_no_error(wire, shop):
 
 def test_searches_are_described_before_their_parameters_are_bound(wire, shop):
     shop.sql("CREATE TABLE e (v FLOAT16_VECTOR); INSERT INTO e VALUES ([1, 0]); CREATE FTS INDEX ON t")
-    shop.db.close()  # It waits for the background flush.
     for text, expected in [
         ("SELECT city, FTS_SCORE() AS s FROM t WHERE MATCH($1)", ["city", "s"]),
         ("SELECT FTS_SCORE($1) AS s FROM t WHERE FUZZY_MATCH($2)", ["s"]),
