@@ -131,9 +131,15 @@ def test_json_and_parquet_values_are_coerced(ask):
     assert list(ask("SELECT * FROM t").values())[1:] == [
         [value] * 2 for value in [datetime.date(2024, 1, 2), 2, "1.10", b"\0\xff", [1, 2]]
     ]
-    Path("f.json").write_text('{"i": 1}\n\n{"i": "x"}\n')
-    with pytest.raises(RuntimeError, match="JSON row 3: Cannot safely assign VARCHAR to integer column 'i'"):
-        ask("COPY t FROM 'f.json'")
+    pq.write_table(pa.table({"i": [Decimal(f"{2**53 + 1}.0")]}), "f.parquet")
+    assert ask("COPY t FROM 'f.parquet'; SELECT i FROM t WHERE i > 2") == {"i": [2**53 + 1]}
+    for text, message in {
+        '{"i": 1}\n\n{"i": "x"}\n': "JSON row 3: Cannot safely assign VARCHAR to integer column 'i'",
+        '[{"b": [255]}, {"b": [256]}]': "JSON row 2: .* column 'b'",
+    }.items():
+        Path("f.json").write_text(text)
+        with pytest.raises(RuntimeError, match=message):
+            ask("COPY t FROM 'f.json'")
 
 
 def test_the_columns_of_an_import(ask):

@@ -38,8 +38,10 @@ CASES = [
     (b"a,b\n1\n2,3\n", "on_bad_lines='no', ignore_errors=true", {"a": [2], "b": [3]}),
     (b"a,b\n1\n", "ignore_errors=false", "CSV row 1 has 1 fields; expected 2"),
     (b"a\n", "on_bad_lines=''", "on_bad_lines must be 'error', 'skip', or 'warn'"),
+    (b"," * 65_535, "", "has more than 65535 columns"),
     # Other options.
     (b"1,2\n", "header='FALSE', header='true', colour='red'", {"f0": [1], "f1": [2]}),
+    (b"\n\r\n", "header=false", {}),
     (b"1,2\n", "header='no'", {"1": [], "2": []}),
     (b"a;b|c\n1;2|3\n", "sep=';x', delimiter='|'", {"a": [1], "b|c": ["2|3"]}),
     (b"a;b;c,d\n1;2;3\n", "delim='AUTO'", {"a": [1], "b": [2], "c,d": [3]}),
@@ -191,6 +193,7 @@ def test_each_skipped_row_is_reported_once_and_by_its_line(tiny_morsels, capfd):
         ("SELECT k, SUM(n) FROM {} WHERE id <> 1 GROUP BY k", [("a", 1), ("", 0)]),
         ("SELECT k, SUM(n) FROM {} GROUP BY k HAVING COUNT(*) = 1", [("", 0)]),
         ("SELECT k, COUNT(*) FROM {} GROUP BY k", [("a", 2), ("", 1)]),
+        ("SELECT k, COUNT(DISTINCT id) FROM {} GROUP BY k", [("a", 2), ("", 1)]),
         ("SELECT COUNT(DISTINCT k), COUNT(*) FROM {}", [(2, 3)]),
         ("SELECT COUNT(*), SUM(n), AVG(n), MIN(n) FROM {} WHERE id = 3", [(1, 0, 0.0, None)]),
     ],

@@ -30,6 +30,7 @@ CASES = [
     ('{\n"b": "x",\n"a": {"0": 1}\n}', {"a": ['{"0": 1}'], "b": ["x"]}),
     ('{"columns": ["id", 7, "name"], "data": [[1, "a"], [2], 9]}', {"id": [1, 2, None], "name": ["a", None, None]}),
     ('{"q": {"10": 2.5, "9": 3}, "p": {"0": 1, "1": 7, "1": 2}}', {"q": [3.0, 2.5], "p": [1, 2]}),
+    ('{"b": true}\n' * 120 + '{"b": 0}', {"b": ["true"] * 120 + ["0"]}),
     ('{"x": {"a": 1}}', "must be row numbers at line 1 column 9"),
     ('{"p": {"0": 1}, "q": {}}', "Column 'q' of 'f.json' has 0 values; expected 1"),
     ("[1, 2]", "Expected array of objects"),
@@ -41,6 +42,7 @@ CASES = [
     ),
     (MANY + '{"a": 1,}', "Json error: Not valid JSON: expected a key in double quotes at line 121 column 9"),
     ('{"a": 1}\n{"a": "\\ud800"}', "Row 2, column 'a' of 'f.json' is not valid UTF-8"),
+    ('[{"a": "x"}, {"a": "\\ud800"}]', "Row 2, column 'a' of 'f.json' is not valid UTF-8"),
     ('{"a": ' + "[" * 100_000, "nested too deeply"),
     *[
         (f'{{"a": {value}}}', "Not valid JSON")

@@ -31,6 +31,7 @@ TYPES = [
     (pa.string_view(), "é", "é"),
     (pa.dictionary(pa.int8(), pa.string()), "é", "é"),
     (pa.binary(2), b"\xff\0", b"\xff\0"),
+    (pa.json_(), "[1]", "[1]"),
     (pa.list_(pa.float64(), 2), [1, 2.5], [1.0, 2.5]),
     (pa.list_(pa.int32()), [1, 2], "[1, 2]"),
     (pa.struct({"a": pa.int64()}), {"a": 1}, "{a:int64 = 1}"),
@@ -107,6 +108,7 @@ def test_comparisons_and_options(ask):
     [
         (b"abc", "EOF: Parquet file too small. Size is 3 but need 8"),
         (b"\x10\0\0\0PAR1", "EOF: Parquet file too small. Size is 8 but need 24"),
+        (b"\0\0\0\0PARE", "Parquet error: Files with an encrypted footer are not supported"),
         (b"some other file", "Parquet error: Invalid Parquet file. Corrupt footer"),
     ],
 )

@@ -65,14 +65,15 @@ def test_our_files_have_the_documented_bytes(tmp_path, index):
     assert index.read_bytes() == text_files.index_file({}) and not log_of(index).exists()
 
 
-@pytest.mark.parametrize(("version", "lazy"), [(2, False), (3, False), (3, True)])
-def test_the_files_of_another_writer_are_read(tmp_path, index, version, lazy):
+@pytest.mark.parametrize(("version", "lazy", "bad_variant"), [(2, False, 2), (3, False, 2), (3, True, 0)])
+def test_the_files_of_another_writer_are_read(tmp_path, index, version, lazy, bad_variant):
+    """The log ends at a record with a good checksum that is of no known variant, or an upsert without terms."""
     db = connect(tmp_path)
     db.delete(db.store({"title": "gone"}))
     db.close()
     index.write_bytes(text_files.index_file({4: ["gone"], 1: ["outdated"], 9: ["京都 far"], **FAR}, version))
     sound = text_files.upsert(8, "aa bb", "cc") + text_files.removal(2**40) + text_files.upsert(8, "bb aa", "cc")
-    log_of(index).write_bytes(sound + text_files.frame(struct.pack("<IQ", 2, 8)) + text_files.removal(8))
+    log_of(index).write_bytes(sound + text_files.frame(struct.pack("<IQ", bad_variant, 8)) + text_files.removal(8))
 
     model = Model(ROWS | {8: ["bb aa", "cc"], 9: ["京都 far"]} | {id: row for id, row in FAR.items() if id != 2**40})
     for _ in range(2):

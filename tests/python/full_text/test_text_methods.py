@@ -139,6 +139,8 @@ def test_the_configuration_file(tmp_path, db):
     for statement in ["CREATE FTS INDEX ON t", "ALTER FTS INDEX ON t ENABLE"]:
         with pytest.raises(RuntimeError, match="^Corrupt fts_config.json$"):
             db.execute(statement)
+    db.execute("ALTER FTS INDEX ON t DISABLE")
+    assert config.read_text() == "[]"
     for not_json in ["{oops", '{"t":' + "[" * 100_000 + "]" * 100_000 + "}"]:
         config.write_text(not_json)
         assert len(shown()) == 1

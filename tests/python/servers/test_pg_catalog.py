@@ -30,6 +30,7 @@ def answer(pg, text, values=None):
         ("SELECT setting FROM pg_settings WHERE name = 'server_version'", ["setting"], [("15.0",)]),
         ("SELECT n AS pg_class FROM t pg_type WHERE n <= 1", ["pg_class"], [(1,)]),
         ("SELECT tablename FROM pg_catalog.pg_tables WHERE schemaname = current_schema()", ["tablename"], [("t",)]),
+        ("SELECT relid, relname FROM pg_stat_user_tables", ["relid", "relname"], [(16384, "t")]),
         ("SELECT COUNT(*) AS n FROM pg_index", ["n"], [(0,)]),
         (
             "SELECT a.attname, a.atttypid FROM pg_class AS c JOIN pg_attribute a ON a.attrelid = c.oid"
@@ -67,6 +68,7 @@ def test_the_catalog_lists_the_tables_of_all_databases_with_their_columns(pg, sh
 
 def test_drivers_get_no_rows_that_they_would_misread(pg):
     assert answer(pg, "SELECT t.oid::text FROM pg_type t WHERE t.oid = to_regtype(%s)", ["hstore"])[1] == []
+    assert len(answer(pg, "SELECT oid::text FROM pg_type WHERE typtype = 'b'")[1]) == 9  # This is no lookup by name.
     with pytest.raises(psycopg.ProgrammingError):
         pg.execute("SELECT c.oid, c.relname FROM pg_class c WHERE pg_table_is_visible(c.oid)")
 

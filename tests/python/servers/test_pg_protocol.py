@@ -160,6 +160,17 @@ def test_after_an_error_everything_up_to_sync_is_skipped(wire, shop):
     assert wire.send(bind(name="add"), SYNC) == [("E", '42000 Prepared statement "add" does not exist')]
 
 
+def test_a_portal_answers_with_its_last_statement_unless_it_is_closed(wire):
+    prepared = parse("SELECT * FROM t; DELETE FROM t WHERE n = $1; SELECT COUNT(*) FROM t")
+    closed = wire.send(prepared, bind([b"1"]), w.message("C", b"P\0"), EXECUTE_ONE_ROW, SYNC)
+    assert closed == ["1", "2", "3", ("E", '42000 Portal "" does not exist')]
+    assert wire.send(bind([b"2"]), EXECUTE_ONE_ROW, SYNC) == ["2", ("D", [b"2"]), ("C", "SELECT 1")]
+
+
+def test_an_error_that_quotes_the_client_is_valid_utf8(wire):
+    assert wire.send(w.message("D", b"Sa\xff\0"), SYNC) == [("E", '42000 Prepared statement "a?" does not exist')]
+
+
 @pytest.mark.sanitize
 @pytest.mark.parametrize(
     "bytes_sent",
