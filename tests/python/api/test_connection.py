@@ -70,6 +70,7 @@ def floats(*numbers):
         ("date", 19787, 19787),
         ("timestamp", "1970-01-01 00:00:01", 1_000_000),
         ("bytes", [1, 255], b"\x01\xff"),
+        ("bytes", [1, 256], floats(1, 256)),
         ("bytes", bytearray(b"ab"), b"ab"),
         ("blob", memoryview(b"ab"), b"ab"),
         ("f32_vector", (1, 2), floats(1, 2)),
@@ -78,6 +79,7 @@ def floats(*numbers):
         (None, [1, 2], floats(1, 2)),
         (None, 2**70, 2.0**70),
         (None, b"x", b"x"),
+        (None, np.False_, False),
     ],
 )
 def test_a_value_comes_back_the_same_on_every_route(path, type, given, stored):
@@ -172,6 +174,8 @@ def test_times_are_compared_with_floats(db, type):
         for op, holds in {"<": lt, "<=": le, "=": eq, ">=": ge, ">": gt}.items():
             found = db.retrieve_by_numeric_range_limit("at", op, number, 9, 0)["columns_dict"].get("at", [])
             assert found == [at for at in [-2, 2, 3] if holds(at, number)]
+            count = db.execute_filtered_numeric_agg("SELECT COUNT(*) AS n FROM times", "times", "at", op, number)
+            assert count["columns_dict"] == {"n": [len(found)]}
 
 
 def test_few_distinct_values_share_their_objects(db):
@@ -235,6 +239,7 @@ def test_stores_meet_defaults_and_constraints(path):
         ("query('n > 0 ORDER BY n DESC LIMIT 5', 1)", [{"_id": 2, "city": "Rome", "n": 3}]),
         ("_query_arrow_ffi('n > 9')", (0, 0)),
         ("_execute_like_ffi('SELECT * FROM t')", (0, 0)),
+        ("_execute_like_ffi(\"SELECT * FROM missing WHERE city LIKE '%o%'\")", (0, 0)),
         ("_free_arrow_ffi(0, 0)", None),
         ("_query_route_family(' begin')", "transaction"),
         ("_query_route_family('SET x = 1')", "session"),
@@ -327,6 +332,11 @@ def test_which_table_and_database_are_current(db, path):
     db.use_database_("DEFAULT")
     assert (db.list_databases_(), db.fast_row_count_for("t")) == (["default", "sales"], 2)
     assert db.fast_row_count_for("sales.t") == 0
+
+
+def test_the_durability_is_reported_in_lower_case(path):
+    levels = [VrelStorage(path, durability=given).get_durability() for given in ["fast", "SAFE", "Max"]]
+    assert levels == ["fast", "safe", "max"]
 
 
 def test_a_database_in_memory_leaves_no_file_and_ends_with_close(tmp_path, monkeypatch):

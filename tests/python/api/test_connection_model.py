@@ -109,7 +109,7 @@ class OneTable(RuleBasedStateMachine):
         gone = [self.rows.pop(row["_id"]) for row in self.where(lambda row: row["s"] == text)]
         assert self.db.delete_where(f"s = '{text}'") == len(gone)
 
-    @rule(how=st.sampled_from(["flush", "close", "rewrite"]))
+    @rule(how=st.sampled_from(["flush", "close", "save", "rewrite"]))
     def settle(self, how):
         if how == "rewrite":
             self.db.add_column("spare", "int")
@@ -158,6 +158,8 @@ class OneTable(RuleBasedStateMachine):
         found = self.where(lambda row: row["s"] == text)
         first = {"columns_dict": by_column(found[:1]), "rows_affected": 0} if found else None
         assert self.db.retrieve_first_by_string_eq_limit1("s", text) == first
+        number = self.db.retrieve_projected_first_by_string_eq_limit1("s", text, ["n"])
+        assert number == (first and first | {"columns_dict": by_column(found[:1], "n")})
         later = self.db.retrieve_projected_by_string_eq_limit("s", text, ["n"], 9, 1)
         assert later["columns_dict"] == by_column(found[1:10], "n")
         stream = self.db._execute_arrow_ipc(f"SELECT * FROM t WHERE s = '{text}'")

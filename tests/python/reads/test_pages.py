@@ -29,6 +29,7 @@ def sql(request, tmp_path_factory):
         "text": with_nulls([f"{word}{i}" for i, word in enumerate(random.choice(words, ROWS))], 0.0001),
         "kind": random.choice(words[:20], ROWS),
         "ascii": [f"item {n}" for n in random.permutation(ROWS)],
+        "day": pa.array(random.integers(-9000, 9000, ROWS, np.int32), pa.date32()),
     }
     directory = tmp_path_factory.mktemp("pages")
     p.write(directory / "t.vrel", pa.table(columns))
@@ -98,6 +99,8 @@ def test_a_misleading_sample(tmp_path, direction):
         "PARTITION BY sparse, few ORDER BY x NULLS FIRST",
         "PARTITION BY x ORDER BY text DESC",
         "PARTITION BY wide ORDER BY few",
+        "PARTITION BY few ORDER BY day",
+        "PARTITION BY ok ORDER BY x",
         "ORDER BY wide DESC NULLS FIRST",
     ],
 )
