@@ -42,14 +42,24 @@ std::string type_name(const arrow::DataType& type) {
 
 BoundExpr::BoundExpr(TypePtr type, std::vector<BoundPtr> operands)
     : kind_(kind_of(*type)), type_(std::move(type)), operands_(std::move(operands)) {
+  std::set<int> text_columns;
+  bool reads_only_texts = true;
   for (const BoundPtr& operand : operands_) {
     volatile_ |= operand->volatile_;
     needs_all_rows_ |= operand->needs_all_rows_;
     int column = operand->sole_text_column_;
     if (column != kNoColumn && column != sole_text_column_)
       sole_text_column_ = sole_text_column_ == kNoColumn ? column : kOtherColumns;
+
+    if (column >= 0)
+      text_columns.insert(column);
+    else if (operand->entry_results_)
+      text_columns.insert(operand->entry_results_->columns().begin(), operand->entry_results_->columns().end());
+    else
+      reads_only_texts &= column == kNoColumn;
   }
-  if (sole_text_column_ >= 0) entry_results_ = std::make_unique<EntryResults>(*this, sole_text_column_);
+  if (reads_only_texts && !text_columns.empty() && text_columns.size() <= EntryResults::kMostColumns)
+    entry_results_ = std::make_unique<EntryResults>(*this, std::vector(text_columns.begin(), text_columns.end()));
 }
 
 BoundExpr::~BoundExpr() = default;
@@ -66,13 +76,13 @@ ArrayPtr BoundExpr::values(const Block& block) const {
 
 ArrayPtr BoundExpr::values_or_one(const Block& block) const {
   check_stack_room();
-  if (tries_dictionary(block)) return entry_results_->values(block);
+  if (ArrayPtr looked_up = tries_dictionary(block) ? entry_results_->values(block) : nullptr) return looked_up;
   return is_uniform() ? compute(block.with({0, 1})) : compute(block);
 }
 
 void BoundExpr::mask(const Block& block, uint64_t* bits) const {
   check_stack_room();
-  if (tries_dictionary(block)) return entry_results_->mask(block, bits);
+  if (tries_dictionary(block) && entry_results_->mask(block, bits)) return;
   compute_mask(block, bits);
 }
 

@@ -106,6 +106,7 @@ def listed(array):
 def test_the_shape_of_the_data_changes_no_answer(table):
     shapes = {
         "large": with_texts(table, lambda texts: pa.array(texts, pa.large_string())),
+        "few combinations": with_texts(table, lambda texts: pa.array(texts).dictionary_encode()),
         "small dictionary": with_texts(table, lambda texts: untidy_dictionary(texts, 1)),
         "large dictionary": with_texts(table, lambda texts: untidy_dictionary(texts, 500)),
         "slice": pa.concat_tables([table.slice(0, 5), table]).combine_chunks().slice(5),
@@ -167,6 +168,15 @@ def test_an_entry_that_no_row_needs_cannot_fail():
     assert len(p.filter("NULLIF(s, 'junk') <> '' AND CAST(s AS INT) > 1", table)) == 10
     with pytest.raises(RuntimeError, match="Invalid cast to INT32 for value 'junk'"):
         p.evaluate("CAST(s AS INT)", table)
+
+
+def test_combinations_of_several_dictionaries():
+    rows = [("a", "1", "x"), ("b", None, "y"), (None, "2", "z"), ("a", "junk", None), ("b", "1", "w")] * 40
+    table = pa.table({name: pa.array(texts).dictionary_encode() for name, texts in zip("stu", zip(*rows))})
+    joined = ["".join(filter(None, row)) for row in rows]
+    assert p.evaluate("CONCAT(s, t, u)", table).to_pylist() == joined
+    # No row has the combination ('b', 'junk'), which fails.
+    assert p.evaluate("IF(s = 'b', CAST(t AS INT), 0)", table).to_pylist() == [0, None, 0, 0, 1] * 40
 
 
 def nested(form, core, levels):
