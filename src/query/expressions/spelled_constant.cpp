@@ -9,7 +9,6 @@ class SpelledConstant final : public BoundExpr {
       : BoundExpr(value->type(), {}), value_(std::move(value)), spelling_(std::move(spelling)) {}
 
   ArrayPtr constant() const override { return value_->constant(); }
-  std::optional<Filter> as_filter() const override { return value_->as_filter(); }
 
   const std::string& spelling() const { return spelling_; }
 
