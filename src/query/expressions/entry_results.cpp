@@ -73,7 +73,8 @@ struct EntryResults::Domain {
 EntryResults::EntryResults(const BoundExpr& expression, std::vector<int> columns)
     : expression_(expression), columns_(std::move(columns)) {
   // AND and OR combine the bits of their operands more cheaply than codes can be combined.
-  declines_ = std::ranges::all_of(expression.operands(), [](const BoundPtr& operand) { return operand->kind() == Kind::boolean; });
+  declines_ = std::ranges::all_of(expression.operands(),
+                                  [](const BoundPtr& operand) { return operand->kind() == Kind::boolean; });
 }
 
 ArrayPtr EntryResults::values(const Block& block) const {

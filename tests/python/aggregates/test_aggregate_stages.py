@@ -122,6 +122,9 @@ city, MIN(qty) FROM t WHERE qty > 1 GROUP BY city HAVING MAX(qty) > COUNT(*) | f
 city, MIN(qty) FROM t WHERE qty > 1 GROUP BY city HAVING MAX(price) > 1 | scan_group_pipeline | fused_pass
 gap, SUM(qty) FROM t WHERE name LIKE '%1' GROUP BY gap | generic_executor | fused_pass
 b, AVG(qty) FROM (SELECT IF(price < 9, 'low', 'high') AS b, qty FROM t) s GROUP BY b | generic_executor | fused_pass
+b, COUNT(*) FROM (SELECT DECODE(hole, 1, 'one', 2, 'two') AS b FROM t) s GROUP BY b | generic_executor | fused_pass
+SUM(DECODE(gap, 'g1', qty, 0)), SUM(DECODE(qty + 1, 2, 5)) FROM t | generic_executor | fused_pass
+COUNT(CASE WHEN qty > 1 THEN 'x' END) FROM t | generic_executor | fused_pass
 """
 
 
@@ -129,6 +132,11 @@ b, AVG(qty) FROM (SELECT IF(price < 9, 'low', 'high') AS b, qty FROM t) s GROUP 
 def test_stage_and_runner(session, case):
     text, stage, runner = map(str.strip, case.split("|"))
     assert run(session, f"SELECT {text}") == (stage, runner)
+
+
+def test_a_function_of_a_coded_text_reports_its_error(session):
+    with pytest.raises(RuntimeError, match="Invalid cast to INT32 for value 'c0'"):
+        session.sql("SELECT COUNT(*) FROM t WHERE CAST(city AS INT) > 1")
 
 
 @pytest.mark.parametrize(

@@ -190,6 +190,7 @@ STAGES = {
     "SELECT d.s, COUNT(*) FROM t JOIN d ON b = w GROUP BY d.s": "hash_join",
     "SELECT d.s, SUM(w) FROM t JOIN d ON b = k GROUP BY d.s": "hash_join",
     "SELECT t.s, COUNT(*) FROM t JOIN d ON t.s = d.s GROUP BY t.s": "join_groupby_count_pushdown",
+    "SELECT t.s, COUNT(*) AS n FROM t JOIN d ON t.s = d.s GROUP BY t.s ORDER BY n, t.s": "join_groupby_count_pushdown",
     "SELECT t.s, SUM(a) FROM t JOIN d ON t.s = d.s GROUP BY t.s": "hash_join",
     "SELECT a, w FROM t FULL JOIN d ON b = k WHERE a BETWEEN 5 AND 50 AND w = 5 LIMIT 5": "join_bounded_full_outer",
     "SELECT a, w FROM t FULL JOIN d ON b = k WHERE a > 5 AND h < 3 LIMIT 5": "hash_join",

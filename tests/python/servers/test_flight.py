@@ -41,6 +41,7 @@ def test_a_result_without_rows_has_its_schema(flight_client, text):
         b"ANALYZE t",
         b"DESCRIBE t",
         b"PRAGMA version",
+        b'WITH "a/b" AS (SELECT n FROM t) SELECT n FROM "a/b"',
     ],
 )
 def test_a_schema_is_that_of_the_result_but_asking_for_it_changes_nothing(flight_client, shop, text):
