@@ -29,10 +29,6 @@ Error table_already_exists(std::string_view name) {
   return Error{ErrorKind::already_exists, "Table already exists: ", name};
 }
 
-Error column_not_found(std::string_view name) { return Error{ErrorKind::not_found, "Column not found: ", name}; }
-
-Error row_not_found(uint64_t id) { return Error{ErrorKind::not_found, "Row not found: ", id}; }
-
 CommitError::CommitError(uint64_t txn_id, CommitOutcome outcome, const Error& cause)
     : Error{cause.kind(), concat("commit_outcome=", texts_of(outcome).name, " txn_id=", txn_id, ": ", cause.what(),
                                  "; ", texts_of(outcome).guidance)},

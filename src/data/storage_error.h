@@ -12,8 +12,6 @@ Error table_not_found(std::string_view name);
 /// The wording that SQL statements use for a missing table.
 Error table_does_not_exist(std::string_view name);
 Error table_already_exists(std::string_view name);
-Error column_not_found(std::string_view name);
-Error row_not_found(uint64_t id);
 
 /// Says what may be assumed about a transaction whose COMMIT failed.
 enum class CommitOutcome : uint8_t {

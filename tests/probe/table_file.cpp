@@ -10,7 +10,6 @@
 
 #include "base/bits.h"
 #include "data/array_writer.h"
-#include "data/storage_error.h"
 #include "probe.h"
 #include "storage/format/blob_store.h"
 #include "storage/format/encoding/columns_to_arrow.h"
@@ -81,7 +80,7 @@ void append(Path path, Batches rows, std::optional<size_t> replaces, bool sync) 
 
 int column_named(const TableSchema& schema, std::string_view name) {
   std::optional<size_t> column = schema.column_index_by_name(name);
-  if (!column && name != kIdColumnName) throw column_not_found(name);
+  if (!column && name != kIdColumnName) throw Error{ErrorKind::not_found, "Column not found: ", name};
   return column ? static_cast<int>(*column) : kIdColumn;
 }
 
@@ -155,7 +154,7 @@ Object read_blob(Path path, std::string_view column, uint64_t id, uint64_t offse
       if (!cells->blobs() || cells->is_null(*row)) return BufferPtr();
       return cells->blobs()->read_blob_range_bytes(cells->text(*row), offset, length);
     }
-    throw row_not_found(id);
+    throw Error{ErrorKind::not_found, "Row not found: ", id};
   });
   return bytes ? Object(PyBytes_FromStringAndSize(bytes->data_as<char>(), bytes->size())) : Object::none();
 }
