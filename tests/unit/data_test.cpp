@@ -1,9 +1,12 @@
+#include <arrow/array.h>
+#include <arrow/json/from_string.h>
 #include <doctest/doctest.h>
 
 #include <cmath>
 #include <nlohmann/json.hpp>
 
 #include "compute/vector_codec.h"
+#include "data/cell.h"
 #include "data/schema.h"
 #include "data/storage_error.h"
 #include "data/value.h"
@@ -37,6 +40,29 @@ TEST_CASE("values are rendered as they are stored") {
        }) {
     CHECK(value_to_text(value) == text);
     CHECK(value_to_json(value).dump() == json);
+  }
+}
+
+TEST_CASE("a cell keeps the width and the sign of its Arrow type") {
+  struct Case {
+    TypePtr type;
+    std::string json;
+    Value value;
+  };
+  for (const auto& [type, json, value] : std::vector<Case>{
+           {arrow::int8(), "-128", Value::integer(ValueKind::int8, -128)},
+           {arrow::int16(), "-32768", Value::integer(ValueKind::int16, -32768)},
+           {arrow::uint8(), "255", Value::integer(ValueKind::uint8, 255)},
+           {arrow::uint16(), "65535", Value::integer(ValueKind::uint16, 65535)},
+           {arrow::uint32(), "4294967295", Value::integer(ValueKind::uint32, UINT32_MAX)},
+           {arrow::date64(), "-86400000", Value::date(-1)},
+           {arrow::timestamp(arrow::TimeUnit::NANO), "-1", Value::timestamp(-1)},
+           {arrow::binary_view(), R"("ab")", Value::binary("ab")},
+           {arrow::large_list(arrow::int64()), "[1, null]", Value::array({Value::int64(1), Value()})},
+           {arrow::decimal128(4, 2), R"("1.50")", Value::string("1.50")},
+       }) {
+    const ArrayPtr array = take(arrow::json::ArrayFromJSONString(type, concat("[null, ", json, "]")));
+    CHECK_MESSAGE(value_from_array(*array->Slice(1), 0) == value, type->ToString());
   }
 }
 
@@ -99,6 +125,7 @@ TEST_CASE("a schema block with damaged columns or derivations is refused") {
            {vectors + "\1\0\1\0v\1\0v\1\0"s, "quantized vector source and target columns must differ"},
            {vectors + "\1\0\1\0v\1\0x\1\0"s, "quantized vector target column 'x' not found"},
            {vectors + "\1\0\1\0q\1\0v\1\0"s, "column 'q' is not a rescore-capable vector source"},
+           {"\2\0\0\0\1\0v\x11\1\0n\5\0\0\xA7\1\0\1\0v\1\0n\1\0"s, "column 'n' is not a quantized vector target"},
            {vectors + "\2\0\1\0v\1\0q\1\0\1\0v\1\0q\1\0"s, "quantized vector target 'q' is already registered"},
        }) {
     CHECK_THROWS_WITH(parse_table_schema(block), text.c_str());

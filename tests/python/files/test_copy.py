@@ -284,9 +284,10 @@ def test_the_target_of_an_export(ask):
     assert Path("real.csv").read_text() == "_id,n\n1,7\n" and stat.S_IMODE(os.stat("real.csv").st_mode) == 0o600
 
     os.mkfifo("pipe.csv")
-    writer = threading.Thread(target=ask, args=["COPY t TO 'pipe.csv'"])
+    ask("CREATE TABLE more_than_a_pipe AS SELECT REPEAT('x', 1000000) AS s")
+    writer = threading.Thread(target=ask, args=["COPY more_than_a_pipe TO 'pipe.csv'"])
     writer.start()
-    assert Path("pipe.csv").read_text() == "_id,n\n1,7\n"
+    assert Path("pipe.csv").read_text() == f"_id,s\n1,{'x' * 1_000_000}\n"
     writer.join()
 
     Path("trap.csv").symlink_to("db/t.vrel")

@@ -30,6 +30,11 @@ def with_chunk(kind, chunk):
     return second.table_file([("c", kind)], [Group([1, 2], [[0, 0]], {0: chunk})])
 
 
+def with_dimensions(*dimensions):
+    groups = [Group([n], [[0]], {0: pack("BQI", 0, 1, n) + bytes(4 * n)}) for n in dimensions]
+    return second.table_file([("v", "Float32Vector")], groups)
+
+
 def with_body(codec, body):
     footer = patched(GOOD[FOOTER:], ENTRY + 8 - FOOTER, pack("Q", 32 + len(body)))
     return second.header(2, 1, 288 + len(body), 1) + patched(GOOD[256:288], 28, bytes([codec])) + body + footer
@@ -77,6 +82,7 @@ DAMAGE = [
     (with_chunk("Float64", pack("BQIB", 5, 2**64 - 20, 1, 1)), "FloatDict: payload size overflow"),
     (with_chunk("Int8Vector", pack("BQI", 0, 2**62, 1)), "QuantizedList: data length overflow"),
     (with_chunk("Float32Vector", pack("BQI", 0, 2**62, 1)), "FixedList: data truncated"),
+    (with_dimensions(1, 2), "Stored Float32Vector values cannot be read as"),
     (with_chunk("BFloat16Vector", pack("BQI2H", 0, 2, 1, 0, 0x7F80)), "decoded vector contains non-finite values"),
 ]
 

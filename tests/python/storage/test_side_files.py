@@ -4,6 +4,7 @@ import itertools
 import random
 import zlib
 
+import pyarrow as pa
 import pytest
 import vrel_probe as p
 from second_writer import Group, array, pack, schema_block, sized, table_file
@@ -198,6 +199,25 @@ def test_what_we_write_has_the_same_bytes(tmp_path):
     seconds, number = written[25:33], int.from_bytes(written[37:45], "little")
     records = [begin(number), update(1, pack("Bq", 5, 9), number), record(9, pack("QQ", 2, number)), commit(number)]
     assert number != 0 and written[20:] == log(*(each[:1] + seconds + each[9:] for each in records))[20:]
+
+
+def test_bulk_changes_keep_what_the_store_holds(tmp_path):
+    ids = range(1, 400_001)
+    p.write(tmp_path / "t.vrel", pa.table({"n": ids, "text": pa.nulls(len(ids), "string")}))
+    unchanged = (tmp_path / "t.vrel").read_bytes()
+    float32, document = pack("If", 10, 0.1), pack("I", 16) + sized("Q", '{"a":1}')
+    both = pack("IQ", 19, 2) + float32 + document
+    earlier = store([4], (1, "text", float32), (2, "text", document), (3, "text", both), (5, "n", pack("Iq", 5, 7)))
+    table = lay_out(tmp_path, {"t.vrel": None, ".deltastore": earlier}).table("t")
+    table.delete(ids[9::10])
+    table.set_column(ids[4::12], "n", -1)
+    table.delete(ids[7::10])
+
+    written = {path.name: path.read_bytes() for path in tmp_path.glob("t.vrel*")}
+    assert written["t.vrel"] == unchanged and "t.vrel.wal" not in written
+    rows = lay_out(tmp_path / "copy", written).table("t").read()
+    assert rows["n"].to_pylist() == [-1 if id % 12 == 5 else id for id in ids if id != 4 and id % 10 not in (0, 8)]
+    assert rows["text"][:4].to_pylist() == ["0.1", '{"a":1}', '[0.1, {"a":1}]', None]
 
 
 def test_columns_that_only_the_delta_has_join_the_table(tmp_path):
