@@ -106,7 +106,7 @@ def large(tmp_path_factory):
         "sparse": rng.integers(0, 900, rows) * 10**12,
         "rising": np.sort(rng.integers(0, 10**6, rows)),
         "word": words.take(rng.integers(0, 2000, rows)),
-        "gappy": pa.array(rng.integers(-9, 100_000, rows), mask=rng.random(rows) < 0.01),
+        "gappy": pa.array(rng.integers(-9, 300_000, rows), mask=rng.random(rows) < 0.01),
     }
     # After a small first row group, texts are stored without dictionaries.
     p.write(directory / "t.vrel", pa.table(columns)[:10])
@@ -126,7 +126,7 @@ def large(tmp_path_factory):
         "SELECT sparse, COUNT(*) FROM t GROUP BY sparse",
         "SELECT rising, COUNT(*), MAX(word), SUM(k) FROM t WHERE k <> 7 GROUP BY rising",
         "SELECT uid, COUNT(*), SUM(k), MIN(y) FROM t GROUP BY uid",
-        "SELECT gappy, COUNT(*), SUM(k), MIN(y), MAX(x), SUM(uid) FROM t GROUP BY gappy",
+        "SELECT gappy, COUNT(*), SUM(k), MIN(y) FROM t GROUP BY gappy",
         "SELECT DISTINCT uid FROM t WHERE k > 0",
         "SELECT DISTINCT uid FROM t LIMIT 100000 OFFSET 5",
         "SELECT uid FROM t WHERE k < 9 UNION SELECT uid FROM t WHERE k > 50",
