@@ -70,10 +70,11 @@ void call_back_at_open(const FileEvent& event) {
   if (event.kind != FileEvent::Kind::open || event.path != awaited_path) return;
   observe_files(nullptr);
   const PyGILState_STATE state = PyGILState_Ensure();
-  PyObject* result = PyObject_CallNoArgs(awaiting_callback);
-  if (!result) PyErr_WriteUnraisable(awaiting_callback);
+  PyObject* callback = std::exchange(awaiting_callback, nullptr);
+  PyObject* result = PyObject_CallNoArgs(callback);
+  if (!result) PyErr_WriteUnraisable(callback);
   Py_XDECREF(result);
-  Py_CLEAR(awaiting_callback);
+  Py_DECREF(callback);
   PyGILState_Release(state);
 }
 
@@ -88,7 +89,8 @@ const Functions kFunctions{
                            "Starts or stops recording every change that this module makes to files."),
     function<take_file_events>("take_file_events()", "Returns (kind, path, inode, offset, bytes) for each new event."),
     function<at_next_open>("at_next_open(path, callback)",
-                           "Calls back once, when this module has opened the file. The callback may only use _core."),
+                           "Calls back once, when this module has opened the file. The callback may only use _core, "
+                           "and call this function again."),
 };
 
 }  // namespace

@@ -39,6 +39,7 @@ def test_a_result_without_rows_has_its_schema(flight_client, text):
         b"DELETE FROM t; SELECT n FROM t",
         b"EXPLAIN ANALYZE DELETE FROM t",
         b"ANALYZE t",
+        b"CREATE FTS INDEX ON t",
         b"DESCRIBE t",
         b"PRAGMA version",
         b'WITH "a/b" AS (SELECT n FROM t) SELECT n FROM "a/b"',

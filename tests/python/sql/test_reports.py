@@ -73,6 +73,14 @@ def test_statistics_outlive_what_close_does_to_the_files(tmp_path, deleted):
     assert sql("PRAGMA stats(t)")["row_count"].to_pylist() == [4 - deleted]
 
 
+def test_a_damaged_statistics_file_is_ignored(tmp_path):
+    database, file = p.Database(tmp_path), tmp_path / "t.vrel.cbo_stats"
+    database.session().sql("CREATE TABLE t (n INT); INSERT INTO t VALUES (1), (2); ANALYZE t")
+    database.close()
+    file.write_bytes(file.read_bytes()[:-1])
+    assert database.session().sql("PRAGMA stats(t)") == 0
+
+
 def test_integrity_check_reports_damage_as_rows(tmp_path):
     database = p.Database(tmp_path)
     database.create("t", {"n": "Int64"}, pa.table({"n": range(200_000)}))

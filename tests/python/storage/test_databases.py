@@ -196,6 +196,19 @@ def test_memtable_rows_are_saved_at_a_limit(tmp_path, limits):
     assert in_other_process(lambda: numbers(table)) == [0, 1, 2]
 
 
+def test_a_failed_save_at_the_limit_is_reported_by_the_next_row(tmp_path):
+    table = p.Database(tmp_path).create("t", COLUMNS)
+    table.set_auto_flush(rows=1)
+    p.arm_fault(0, "fail")
+    table.insert_into_memtable({"n": 0})
+    p.arm_fault(0, "fail")
+    with pytest.raises(OSError):
+        table.insert_into_memtable({"n": 1})
+    assert p.disarm_fault()
+    table.flush()
+    assert in_other_process(lambda: numbers(table)) == [0]
+
+
 def test_few_idle_tables_stay_open_and_none_with_memtable_rows_is_closed(tmp_path):
     database = p.Database(tmp_path)
     database.create("first", COLUMNS).insert_into_memtable({"n": 1})

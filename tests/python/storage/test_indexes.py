@@ -193,11 +193,13 @@ class TestFiles:
         self.sql("REINDEX t")
         assert self.find_after_reopening() == [1, 3]
 
-    def test_a_damaged_catalog_stops_writers_but_not_drop_table(self):
+    def test_a_damaged_catalog_stops_writers_but_not_readers_or_drop_table(self):
+        self.database.table("t").insert(pa.table({"n": range(100_000)}))  # A small table is read without a plan.
         self.catalog.write_bytes(catalog(0)[:-1])
         self.database.close()
         with pytest.raises(RuntimeError, match="t.idxcat is damaged"):
             self.sql("INSERT INTO t VALUES ('c', 1)")
+        assert self.sql("SELECT n FROM t WHERE s = 'b'")["n"].to_pylist() == [-1, -1]
         self.sql("DROP TABLE t")
         assert not self.catalog.exists()
 

@@ -1,5 +1,6 @@
 """What a process sees and saves while another one changes the same tables. The probe is that other process."""
 
+import fcntl
 import os
 import threading
 
@@ -24,6 +25,26 @@ def test_a_reader_starts_again_if_a_writer_compacts_between_its_two_checks(tmp_p
     p.at_next_open(tmp_path / "t.vrel.delta", ours.db.close)
     assert p.Database(tmp_path).table("t").read()["n"].to_pylist() == [2]
     assert not (tmp_path / "t.vrel.wal").exists()
+
+
+def test_a_reader_of_two_tables_that_keep_changing_takes_their_locks(tmp_path, ours):
+    ours.sql("CREATE TABLE a (n INT); CREATE TABLE b (n INT); INSERT INTO a VALUES (0); INSERT INTO b VALUES (0)")
+    writes = []
+
+    def write(table, other):
+        """Changes one table whenever the reader loads the other, until the reader locks it."""
+        with open(tmp_path / f"{table}.vrel.lock") as lock:
+            try:
+                fcntl.flock(lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
+            except BlockingIOError:
+                return
+        writes.append(ours.sql(f"INSERT INTO {table} VALUES (1)"))
+        if len(writes) < 100:
+            p.at_next_open(tmp_path / f"{table}.vrel.delta", lambda: write(other, table))
+
+    p.at_next_open(tmp_path / "a.vrel.delta", lambda: write("b", "a"))
+    a, b = p.Database(tmp_path).read_together(["a", "b"])
+    assert 8 <= len(writes) < 100 and len(a) + len(b) == len(writes) + 2
 
 
 TRANSFER = "BEGIN; UPDATE x SET v = 0; UPDATE y SET v = 100; COMMIT"

@@ -267,6 +267,18 @@ def test_a_footer_without_constraints_takes_the_declared_ones(tmp_path):
     assert table.constrained_columns() == []
 
 
+def test_a_stored_check_that_cannot_be_computed_lets_every_row_pass(tmp_path):
+    checks = bytes(4) + b"\xce" + b"".join(sized("H", text) for text in ["n > 0", "x >", "missing = 1", ""])
+    sql = lay_out(tmp_path, {".vrel_schemas": registry(t=schema_block(COLUMNS, checks))}).session().sql
+    sql("INSERT INTO t (n) VALUES (4); ALTER TABLE t DROP COLUMN flag")
+    with pytest.raises(RuntimeError, match="CHECK constraint violated: n > 0"):
+        sql("INSERT INTO t (n) VALUES (0)")
+
+
+def test_a_damaged_table_does_not_stop_the_writers_of_another(tmp_path):
+    assert lay_out(tmp_path, {"broken.vrel": STORED[:300]}).table("t").delete([1]) == 1
+
+
 def test_a_header_that_got_ahead_of_its_footer_falls_back_to_the_last(tmp_path):
     lay_out(tmp_path / "d", {}).table("t").add_column("later", "Int64")
     data = (tmp_path / "d/t.vrel").read_bytes()[:256] + STORED[256:]
