@@ -107,12 +107,28 @@ std::optional<Object> retrieve_projected_first_by_string(Connection& connection,
   return first_row_where(connection, equals_text(column, text), &names);
 }
 
+/// Throws if the table has the column, but it holds no text.
+void refuse_other_than_text(const TableSchema& schema, const std::string& name) {
+  const std::optional<size_t> column = schema.column_index_by_name(name);
+  if (column && !is_text(schema.columns[*column].type))
+    throw Error{ErrorKind::invalid_input, "column '", name, "' is not a string column"};
+}
+
 std::optional<Object> retrieve_projected_by_string(Connection& connection, const std::string& column,
                                                    const std::string& text, const Names& names, uint64_t limit,
                                                    uint64_t offset) {
+  if (column.empty() || names.empty()) return {};
   BatchPtr rows =
       read_where(connection, equals_text(column, text), &names, limit, offset, std::mem_fn(&FoundRows::to_batch));
-  return rows ? std::optional(columns_result(columns_to_py_dict(*rows))) : std::nullopt;
+  if (rows) return columns_result(columns_to_py_dict(*rows));
+  if (limit == 0) {
+    Dict no_rows;
+    for (const std::string& name : names) no_rows.set(name, Names{});
+    return columns_result(no_rows);
+  }
+  on_current_table(connection,
+                   [&](Table& table, CallContext&) { refuse_other_than_text(*table.snapshot()->schema, column); });
+  return {};
 }
 
 }  // namespace
@@ -141,7 +157,8 @@ std::vector<Callable> read_methods() {
           "Return these columns of the first row that has the text, or None."),
       method<retrieve_projected_by_string>(
           "retrieve_projected_by_string_eq_limit(filter_column, value, columns, limit, offset)",
-          "Return these columns of a page of the rows that have the text, or None if a column is missing."),
+          "Return these columns of a page of the rows that have the text, or None if a column is missing.\n\n"
+          "Raises OSError if `filter_column` holds no text."),
   };
 }
 

@@ -7,6 +7,7 @@
 
 #include "base/numbers.h"
 #include "base/sorted.h"
+#include "query/ast/operator_chains.h"
 #include "storage/scan/prefetch_row.h"
 #include "storage/scan/read.h"
 
@@ -24,6 +25,8 @@ constexpr Operator kOperators[] = {
     {"=", Comparator::equal, sql::BinaryOperator::Eq},   {">=", Comparator::greater_or_equal, sql::BinaryOperator::Ge},
     {">", Comparator::greater, sql::BinaryOperator::Gt},
 };
+
+sql::ExprPtr literal(const Value& value) { return sql::make_expr(sql::Literal{value}); }
 
 void append_row(PlainRows& rows, const Snapshot& snapshot, RowPlace place) {
   const Segment& segment = *snapshot.segments[place.segment].segment;
@@ -81,10 +84,17 @@ sql::ExprPtr as_expression(const ColumnComparison& comparison, const TableSchema
   const sql::BinaryOperator op = std::ranges::find(kOperators, comparison.comparator, &Operator::comparator)->syntax;
   const Value& constant = comparison.constant;
 
-  auto compare = [&](sql::BinaryOperator how, Value with) {
-    return sql::make_expr(sql::BinaryOp{sql::make_expr(sql::Column{{"", comparison.column}}),
-                                        {{how, sql::make_expr(sql::Literal{with})}}});
+  auto compare = [&](sql::BinaryOperator how, const Value& with) {
+    return make_binary(sql::make_expr(sql::Column{{"", comparison.column}}), how, literal(with));
   };
+  if (type == ColumnType::boolean) {
+    // SQL neither compares booleans with numbers nor casts them to one.
+    auto passes_as = [&](bool truth) {
+      return make_binary(compare(Eq, Value::boolean(truth)), And,
+                         make_binary(literal(Value::int64(truth)), op, literal(constant)));
+    };
+    return make_binary(passes_as(false), Or, passes_as(true));
+  }
   if (!is_time(type) || !constant.is_float()) return compare(op, constant);
 
   // SQL compares days and microseconds with whole numbers only.

@@ -52,7 +52,8 @@ std::optional<ColumnPredicate> predicate_of(const ColumnComparison& comparison, 
   if (constant.is_string() != (kind == Kind::text)) return std::nullopt;
   if (kind == Kind::text) return {{*column, range_of(comparator, constant.as_bytes(), constant.as_bytes())}};
   if (kind == Kind::floating) return {{*column, floats_compared_with(constant, comparator)}};
-  if (kind == Kind::integer || is_temporal(kind)) return {{*column, integers_compared_with(constant, comparator)}};
+  if (kind == Kind::integer || kind == Kind::boolean || is_temporal(kind))
+    return {{*column, integers_compared_with(constant, comparator)}};
   return std::nullopt;
 }
 

@@ -17,7 +17,8 @@ std::optional<int> find_column(const TableSchema&, std::string_view name);
 /// Returns the positions of the named columns; without names, those of `_id` and all others.
 std::optional<std::vector<int>> find_columns(const TableSchema&, const std::vector<std::string>* names);
 
-/// Compares a text column with a text, or a column of numbers, dates or timestamps with a number. Nothing is rounded.
+/// Compares a text column with a text, or a column of numbers, dates, timestamps or booleans (0 and 1) with a number.
+/// Nothing is rounded.
 std::optional<ColumnPredicate> predicate_of(const ColumnComparison&, const TableSchema&);
 
 /// Rows that have been found, and whose columns are still to be read.

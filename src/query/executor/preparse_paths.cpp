@@ -43,9 +43,9 @@ std::optional<Filter> filter_of(const QuerySignature& signature, const TableSche
   for (const ColumnComparison& comparison : signature.comparisons) {
     std::optional<ColumnPredicate> predicate = predicate_of(comparison, schema);
     if (!predicate) return std::nullopt;
-    // SQL compares days and microseconds with whole numbers only.
-    if (comparison.constant.is_float() && is_temporal(kind_of(*type_of_column(schema, predicate->column))))
-      return std::nullopt;
+    // SQL compares days and microseconds with whole numbers only, and booleans with no numbers.
+    const Kind kind = kind_of(*type_of_column(schema, predicate->column));
+    if (kind == Kind::boolean || (is_temporal(kind) && comparison.constant.is_float())) return std::nullopt;
     filter.tests.push_back(*std::move(predicate));
   }
   return filter;

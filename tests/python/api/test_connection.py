@@ -178,6 +178,28 @@ def test_times_are_compared_with_floats(db, type):
             assert count["columns_dict"] == {"n": [len(found)]}
 
 
+def test_booleans_are_compared_as_0_and_1_but_not_in_sql(db):
+    db.create_table("flags", {"ok": "bool"})
+    db.store_columnar({"ok": [True, False, None, True]})
+    for number in [0, 1, 0.5, 2, -math.inf, math.nan]:
+        for op, holds in {"<": lt, "<=": le, "=": eq, ">=": ge, ">": gt}.items():
+            expected = [ok for ok in [True, False, True] if holds(ok, number)]
+            assert db.retrieve_by_numeric_range_limit("ok", op, number, 9, 0)["columns_dict"].get("ok", []) == expected
+            counted = db.execute_filtered_numeric_agg("SELECT COUNT(*) AS n FROM flags", "flags", "ok", op, number)
+            assert counted["columns_dict"] == {"n": [len(expected)]}
+    for text in ["SELECT * FROM flags WHERE ok = 1 LIMIT 9", "DELETE FROM flags WHERE ok = 1"]:
+        with pytest.raises(RuntimeError, match="Invalid comparison operation"):
+            db.execute(text)
+
+
+def test_a_page_by_text_needs_a_text_column(db):
+    with pytest.raises(OSError, match="column 'n' is not a string column"):
+        db.retrieve_projected_by_string_eq_limit("n", "2", ["city"], 9, 0)
+    assert db.retrieve_projected_by_string_eq_limit("n", "2", ["city"], 0, 0)["columns_dict"] == {"city": []}
+    assert db.retrieve_projected_by_string_eq_limit("town", "Oslo", ["n"], 9, 0) is None
+    assert db.retrieve_projected_by_string_eq_limit("city", "Oslo", ["m"], 9, 0) is None
+
+
 def test_few_distinct_values_share_their_objects(db):
     db.store_columnar({"city": ["left", "right"] * 500, "n": [1000, 2000] * 500})
     assert [len(set(map(id, cells))) for cells in columns(db, "SELECT city, n FROM t").values()] == [4, 4]
