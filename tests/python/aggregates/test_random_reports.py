@@ -7,6 +7,7 @@ import duckdb
 import numpy as np
 import pyarrow as pa
 import pytest
+import second_writer as second
 import vrel_probe as p
 from connections import Connection
 from random_queries import SCHEMA, Queries, random_rows, rows_of
@@ -78,6 +79,27 @@ def test_a_value_that_only_deleted_rows_have_is_gone(tmp_path):
     assert [len(sql(text)) for text in queries] == [3, 3, 1]
     sql("DELETE FROM t WHERE n = 3")
     assert [rows_of(sql(text), True) for text in queries] == [["('a',)", "('b',)"], ["(1,)", "(2,)"], ["(2, 'b', 2)"]]
+
+
+@pytest.mark.sanitize
+@pytest.mark.parametrize("width", [1, 4])
+def test_a_file_of_another_writer(path, width):
+    """It has values beneath its NULLs, a dictionary with repeated and unused entries, and deletion bits."""
+    columns = [["a", "a", None, "b", "gone", None], [1, 2, 4, None, 100, 8]]
+    chunks = {
+        0: second.text_dictionary(["a", "unused", "a", "b", "gone"], [1, 3, 4, 4, 5, 0], width),
+        1: second.packed([1, 2, 4, 50, 100, 8], 7, 0),
+    }
+    groups = [second.Group([1, 2, 3, 4, 5, 6], columns, chunks, deleted=(5,)), second.Group([7], [["b"]])]
+    path.write_bytes(second.table_file([("s", "StringDict"), ("n", "Int64")], groups))
+    sql = Connection(path.parent).sql
+    for text, rows in {
+        "s, COUNT(*), MAX(n) FROM t GROUP BY s": [("a", 2, 2), (None, 2, 8), ("b", 2, None)],
+        "COUNT(DISTINCT s), COUNT(DISTINCT n) FROM t": [(2, 4)],
+        "SUM(n), MAX(n), COUNT(s) FROM t": [(15, 8, 4)],
+        "_id FROM t WHERE s = 'b' OR n > 8": [(4,), (7,)],
+    }.items():
+        assert rows_of(sql(f"SELECT {text}"), True) == list(map(repr, rows))
 
 
 def test_sums_are_exact_and_rows_that_fail_add_nothing(tmp_path):
