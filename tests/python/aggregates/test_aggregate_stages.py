@@ -241,4 +241,5 @@ def test_lanes_come_back_after_an_error_and_after_cancelling(ten_groups, monkeyp
     finally:
         done.set()
         canceller.join()
+    monkeypatch.delenv("VREL_PARALLEL_SCAN")
     assert ten_groups.stage(BATCHED("i > 5")) == batched_stage(10, 8)
