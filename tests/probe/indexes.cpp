@@ -56,13 +56,7 @@ Answer find_key(ProbeDatabase& probe, std::string_view table, std::vector<std::s
   });
 }
 
-bool has_index(ProbeDatabase& probe, std::string_view name, std::string_view column, bool ordered) {
-  TablePtr table = probe.database->table(name);
-  return column_has_usable_index(*table, *table->schema(), column, ordered);
-}
-
 const Methods<ProbeDatabase> kLookups{
-    method<has_index>("has_index(table, column, ordered=False)"),
     method<find_values>("find_values(table, column, values)"),
     method<find_range>("find_range(table, column, bounds, open=False)"),
     method<find_key>("find_key(table, columns, row, bounds=None)",

@@ -71,11 +71,6 @@ std::optional<RowIds> find_at_most(const IndexEntries& entries, std::span<const 
 
 }  // namespace
 
-bool column_has_usable_index(Table& table, const TableSchema& schema, std::string_view column, bool ordered) {
-  auto index = index_over(table, schema, std::array{std::string(column)});
-  return index && (!ordered || index->kind == IndexKind::btree);
-}
-
 std::optional<RowIds> index_lookup_predicate(Table& table, const SnapshotPtr& snapshot, const std::string& name,
                                              const IndexLookup& lookup, CallContext& context, uint64_t most) {
   auto index = index_over(table, *snapshot->schema, std::span(&name, 1));

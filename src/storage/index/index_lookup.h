@@ -29,9 +29,6 @@ struct ColumnRange {
   Range<Value> range;
 };
 
-/// Tells whether the column has an index of its own; with `ordered`, one that answers ranges.
-bool column_has_usable_index(Table&, const TableSchema&, std::string_view column, bool ordered);
-
 std::optional<RowIds> index_lookup_predicate(Table&, const SnapshotPtr&, const std::string& column, const IndexLookup&,
                                              CallContext&, uint64_t most = kNoLimit);
 

@@ -26,9 +26,7 @@ class OpenBlock {
   /// Opens the vectors of a chunk, with all that are not NULL as candidates.
   OpenBlock(ChunkPtr chunk, uint32_t dimension)
       : chunk_(std::move(chunk)), candidates_(words_for_bits(chunk_->rows())) {
-    const RowSelection all{0, chunk_->rows()};
-    if (chunk_->encoding() == ChunkForm::dictionary)
-      chunk_ = std::make_shared<Chunk>(chunk_->to_arrow(all, arrow::binary()));
+    QV_ASSERT(chunk_->encoding() != ChunkForm::dictionary);
     const ChunkLayout& layout = chunk_->layout();
     const VectorCodec codec = traits(chunk_->type()).codec;
     block = {.codec = codec,
@@ -50,7 +48,7 @@ class OpenBlock {
     set_all_bits(candidates_.data(), block.count);
     if (!chunk_->has_nulls()) return;
     std::vector<uint64_t> nulls(candidates_.size());
-    chunk_->read_nulls(all, nulls.data());
+    chunk_->read_nulls({0, chunk_->rows()}, nulls.data());
     remove(nulls.data());
   }
 

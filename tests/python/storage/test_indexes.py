@@ -124,7 +124,6 @@ def test_a_value_is_brought_to_the_type_of_the_column_or_declined(tmp_path, colu
     )
     assert database.find_values("t", column, pa.array([value])) == found
     assert database.find_range("t", column, pa.array([value, value])) is None
-    assert database.has_index("t", column) == (column != "plain") and not database.has_index("t", column, ordered=True)
 
 
 def text(value):
