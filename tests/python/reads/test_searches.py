@@ -26,7 +26,7 @@ def make_columns():
     edges = ["", "a", "ab", "ab\0", "abcdefgh", "abcdefghi", "é", "ka", "bk", None]
     return {
         "mixed": [edges[i // 50 % 10] if i % 50 < 2 else f"k{key}" for i, key in enumerate(keys)],
-        "ordered": [f"item {i // 2:06d}" for i in range(ROWS)],
+        "ordered": [f"item {i * 3 // 4:06d}" for i in range(ROWS)],  # A dictionary wouldn't be bisected.
         "key": [None if key == 7 else int(key) for key in keys],
         "rising": [i // 3 for i in range(ROWS)],
         "price": [float("nan") if key % 1000 == 0 else key % 300 / 4 for key in keys],
@@ -57,9 +57,9 @@ CONDITIONS = [
     ),
     *(
         compare("ordered", sign, text)
-        for sign, text in [("=", "item 032767"), ("<", "item 000002"), (">", "item 034998")]
+        for sign, text in [("=", "item 049152"), ("<", "item 000003"), ("<=", "item 000003"), (">", "item 052494")]
     ),
-    like("ordered", "item 03276%"),
+    like("ordered", "item 04915%"),
     *(compare("key", "=", number) for number in [0, 1, 7, 123, 70_000]),
     listed("key", 5, 65, 70_000),
     ("rising BETWEEN 21844 AND 21846", "rising", lambda n: 21844 <= n <= 21846),
@@ -94,8 +94,8 @@ def test_cold_warm_and_changed(tmp_path, codec):
         session.sql(f"UPDATE t SET {column} = {value!r} WHERE _id = {id}")
         table[column][id] = value
     session.sql("DELETE FROM t WHERE _id IN (1, 101, 65536)")
-    session.sql("INSERT INTO t VALUES ('k123', 'item 032767', 123, 0, 75)")
-    for values, added in zip(table.values(), ["k123", "item 032767", 123, 0, 75.0]):
+    session.sql("INSERT INTO t VALUES ('k123', 'item 049152', 123, 0, 75)")
+    for values, added in zip(table.values(), ["k123", "item 049152", 123, 0, 75.0]):
         values[ROWS + 1] = added
         del values[1], values[101], values[65_536]
     check(1)

@@ -14,8 +14,10 @@ VALUES = {
     "n": [None, -(2**63), -257, -256, -1, 0, 1, 255, 256, 2**53 + 1, 2**63 - 1],
     "x": [None, -math.inf, -2.5, -0.0, 0.0, 5e-324, 5.0, math.inf, math.nan],
     "s": [None, "", "a", "a\0", "a\0b", "ab", "longer than eight", "longer than eighty", "é"],
+    "ok": [None, False, True],
+    "raw": [None, b"", b"\0", b"\0\xff", b"\xff"],
 }
-TYPES = {"n": pa.int64(), "x": pa.float64(), "s": pa.string()}
+TYPES = {"n": pa.int64(), "x": pa.float64(), "s": pa.string(), "ok": pa.bool_(), "raw": pa.binary()}
 
 
 def rank(value):
@@ -89,8 +91,8 @@ def test_an_index_gives_what_a_scan_gives(tmp_path, seed):
     in_memory = seed == 3
     database = p.Database(f"quorvane_memory:{tmp_path}" if in_memory else tmp_path)
     session = database.session()
-    session.sql("CREATE TABLE t (n INT, x DOUBLE, s TEXT); CREATE INDEX n_s ON t (n, s)")
-    for columns in "n", "x", "s", "s, n":
+    session.sql("CREATE TABLE t (n INT, x DOUBLE, s TEXT, ok BOOLEAN, raw BINARY); CREATE INDEX n_s ON t (n, s)")
+    for columns in *VALUES, "s, n":
         session.sql(f"CREATE INDEX by_{columns.replace(', ', '_')} ON t ({columns}) USING BTREE")
     for _ in range(120):
         change(database, rng)

@@ -1,5 +1,7 @@
 """The stored bytes of vectors, bit for bit against the same arithmetic done with numpy's float32."""
 
+import itertools
+
 import numpy as np
 import pyarrow as pa
 import pytest
@@ -77,8 +79,7 @@ CODECS |= {f"TurboQuant{width}": turbo_quant(width) for width in UPPER_LEVELS}
 
 
 @pytest.mark.sanitize
-@pytest.mark.parametrize("dimension", [1, 3, 8, 37, 128])
-@pytest.mark.parametrize("codec", CODECS)
+@pytest.mark.parametrize("codec, dimension", [*itertools.product(CODECS, [1, 3, 8, 37, 128]), ("TurboQuant2", 4100)])
 def test_rows_are_exact(codec, dimension):
     rng = np.random.default_rng(dimension)
     edges = [[0], [7], [1, -2], [0.5, -0.25, 0, -0.0], [65519, 1e-8, -(2**-24), 2**-25, 1.00390625, 2**-14, 6e-5]]
