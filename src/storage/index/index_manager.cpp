@@ -293,6 +293,10 @@ void IndexManager::follow_columns(const TableSchema& before, const SchemaChange&
   }
 }
 
+void IndexManager::drop_leftovers(const TableSchema& schema) {
+  if (IndexDefinitions applicable = definitions(schema); applicable != catalog()) set_catalog(std::move(applicable));
+}
+
 bool has_indexes(Table& table, const TableSchema& schema) {
   try {
     return !IndexManager(table).definitions(schema).empty();

@@ -51,6 +51,9 @@ class IndexManager {
   void mark_stale_for(std::span<const ChangeSet>, const TableSchema&);
   /// Runs `alter`, which renames or drops columns. The indexes follow the renaming, or go with their columns.
   void follow_columns(const TableSchema& before, const SchemaChange&, FunctionRef<void()> alter);
+  /// Removes the entries that an interrupted `follow_columns` has left for columns which the table lacks. It must
+  /// precede the adding of a column, or one with such a name would get the index.
+  void drop_leftovers(const TableSchema&);
 
  private:
   struct Built;

@@ -259,6 +259,7 @@ void TableWriter::publish() {
 
 void TableWriter::mark_indexes_stale() {
   IndexManager indexes(*table_);
+  if (draft_.adds_columns) indexes.drop_leftovers(*state_.saved()->schema);
   if (draft_.kind == WriteKind::change_rows && !draft_.spilled)
     indexes.mark_stale_for(draft_.changes, *schema_);
   else

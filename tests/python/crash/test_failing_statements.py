@@ -2,6 +2,7 @@
 
 import itertools
 
+import pyarrow as pa
 import pytest
 import vrel_probe as p
 from connections import Connection
@@ -110,6 +111,19 @@ def test_a_commit_stays_whole_when_the_temporary_table_of_its_killed_process_is_
         assert len(sweeper.sql("SELECT n FROM a")) == len(sweeper.sql("SELECT n FROM b")), skip
         if has_ended:
             break
+    assert skip > 0
+
+
+@pytest.mark.parametrize(("change", "name"), [("RENAME COLUMN v TO x", "x"), ("DROP COLUMN v", "v")])
+def test_a_column_that_a_row_brings_gets_no_index_from_a_failed_alter(tmp_path, change, name):
+    for skip in itertools.count():
+        database = prepared(tmp_path / str(skip))
+        if not attempt(database, f"ALTER TABLE t {change}", skip, "fail")[0]:
+            break
+        table = database.table("t")
+        if name not in table.read().schema.names:
+            table.insert([{"k": 4, name: "d"} | ({"v": "d"} if name == "x" else {})])
+            assert database.find_values("t", name, pa.array(["d"])) is None, skip
     assert skip > 0
 
 
