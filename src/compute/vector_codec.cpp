@@ -26,7 +26,8 @@ QUORVANE_HOT_LOOP uint32_t largest_magnitude(std::span<const float> values) {
   return largest;
 }
 
-QUORVANE_ALWAYS_INLINE uint16_t to_half(float value) {
+/// Returns the bits of the half float next towards zero; magnitudes from 65,536 on become infinite.
+QUORVANE_ALWAYS_INLINE uint16_t f32_to_f16_truncating(float value) {
   uint32_t bits = std::bit_cast<uint32_t>(value);
   uint32_t magnitude = bits & kMagnitudeBits;
   auto subnormal = static_cast<int32_t>(std::bit_cast<float>(std::min(magnitude, kSmallestNormalHalf)) * 0x1p24f);
@@ -46,7 +47,7 @@ void encode_float32(std::span<const float> values, char* row) { std::memcpy(row,
 void decode_float32(const char* row, std::span<float> out) { std::memcpy(out.data(), row, out.size_bytes()); }
 
 QUORVANE_HOT_LOOP void encode_float16(std::span<const float> values, char* row) {
-  for (size_t i = 0; i < values.size(); ++i) store(row + 2 * i, to_half(values[i]));
+  for (size_t i = 0; i < values.size(); ++i) store(row + 2 * i, f32_to_f16_truncating(values[i]));
 }
 
 QUORVANE_HOT_LOOP void decode_float16(const char* row, std::span<float> out) {
@@ -231,7 +232,5 @@ void decode_vector(VectorCodec codec, const char* row, std::span<float> out) {
     throw Error{ErrorKind::invalid_data, "decoded vector contains non-finite values"};
   }
 }
-
-uint16_t f32_to_f16_truncating(float value) { return to_half(value); }
 
 }  // namespace quorvane

@@ -47,7 +47,4 @@ void encode_vector(VectorCodec, std::span<const float> values, char* row);
 /// the others throw if a number isn't finite.
 void decode_vector(VectorCodec, const char* row, std::span<float> out);
 
-/// Returns the bits of the half float next towards zero; magnitudes from 65,536 on become infinite.
-uint16_t f32_to_f16_truncating(float);
-
 }  // namespace quorvane

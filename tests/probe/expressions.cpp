@@ -48,18 +48,10 @@ ArrayPtr mask(std::string_view text, const BatchPtr& batch, const Picked& select
   });
 }
 
-BatchPtr filter(std::string_view text, const BatchPtr& batch) {
-  return without_gil([&] {
-    CallContext context;
-    return filter_batch(*bound(bind_condition, text, *batch, context), batch, context);
-  });
-}
-
 const Functions kFunctions{
     function<evaluate_text>("evaluate(expression, table, picked=None, memory=None)",
                             "Computes all rows, or the picked ones, within a budget of bytes."),
     function<mask>("mask(condition, table, picked=None)", "Tells for each row whether the condition is true."),
-    function<filter>("filter(condition, table)", "Returns the rows for which the condition is true."),
     function<function_names>("functions()", "Lists the names of the scalar functions."),
 };
 

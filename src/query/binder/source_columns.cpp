@@ -18,7 +18,7 @@ bool matches(const NamedSource& source, std::string_view qualifier, QualifierMat
 }  // namespace
 
 void NamedSource::add_column(std::string name, Slot slot, TypePtr type) {
-  columns.push_back({label, name, std::move(name), std::move(type)});
+  columns.push_back({name, std::move(name), std::move(type)});
   slots.push_back(slot);
 }
 

@@ -3,12 +3,10 @@
 #include <arrow/array.h>
 #include <arrow/record_batch.h>
 
-#include "base/bits.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
 #include "data/array_writer.h"
 #include "data/concatenate.h"
-#include "data/take_rows.h"
 
 namespace quorvane {
 namespace {
@@ -55,14 +53,6 @@ void evaluate_mask(const BoundExpr& condition, const Scope& scope, const RowSele
   auto test = [&](size_t n) { condition.mask(nth_block(all, n), bits + n * kExpressionBlockRows / 64); };
   if (rows.count > kMorselRows) return parallel_for(context, block_count(rows), test);
   for (size_t n = 0; n < block_count(rows); ++n) test(n);
-}
-
-BatchPtr filter_batch(const BoundExpr& condition, const BatchPtr& batch, CallContext& context) {
-  Bitmap passing(batch->num_rows(), false);
-  evaluate_mask(condition, BatchScope(*batch), {0, batch->num_rows()}, passing.words(), context);
-  std::vector<uint32_t> rows;
-  for_each_set_bit(passing.words(), batch->num_rows(), [&](size_t row) { rows.push_back(row); });
-  return std::ssize(rows) == batch->num_rows() ? batch : take_rows(*batch, rows, context);
 }
 
 }  // namespace quorvane

@@ -21,7 +21,4 @@ ArrayPtr evaluate(const BoundExpr&, const Block&);
 /// for the i-th of the rows. Threads are used as above.
 void evaluate_mask(const BoundExpr&, const Scope&, const RowSelection&, uint64_t* bits, CallContext&);
 
-/// Returns the rows for which the condition is true; the batch itself if that is all of them.
-BatchPtr filter_batch(const BoundExpr&, const BatchPtr&, CallContext&);
-
 }  // namespace quorvane

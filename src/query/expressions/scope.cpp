@@ -10,20 +10,9 @@
 namespace quorvane {
 
 std::optional<int> find_column(std::span<const ScopeColumn> columns, const sql::Name& name) {
-  auto first_that = [&](auto matches) -> std::optional<int> {
-    auto found = std::ranges::find_if(columns, matches);
-    return found == columns.end() ? std::nullopt : std::optional<int>(found - columns.begin());
-  };
-  auto has_name = [&](const ScopeColumn& column) { return column.name == name.column; };
-  if (name.table.empty()) return first_that(has_name);
-  if (auto found =
-          first_that([&](const ScopeColumn& column) { return column.label == name.table && has_name(column); }))
-    return found;
-  if (auto dotted = first_that([text = name.text()](const ScopeColumn& column) { return column.name == text; }))
-    return dotted;
-  bool several_sources =
-      first_that([&](const ScopeColumn& column) { return column.label != columns[0].label; }).has_value();
-  return several_sources ? std::nullopt : first_that(has_name);
+  auto found = std::ranges::find(columns, name.text(), &ScopeColumn::name);
+  if (found == columns.end()) found = std::ranges::find(columns, name.column, &ScopeColumn::name);
+  return found == columns.end() ? std::nullopt : std::optional<int>(found - columns.begin());
 }
 
 Error unknown_column(Place place, std::string_view name) {

@@ -17,15 +17,13 @@ struct Name;
 }
 
 struct ScopeColumn {
-  std::string label;  // The name or alias of its source; may be empty.
   std::string name;
   std::string shown_as;  // Its name in the result of `*`.
   TypePtr type;
   bool hidden = false;  // `*` leaves it out.
 };
 
-/// Returns the first column that the name refers to. `label.column` refers to that source and no other, but an
-/// unknown label is ignored if there is only one source.
+/// Returns the first column that the name refers to. A qualifier counts only for a column whose own name has the dot.
 std::optional<int> find_column(std::span<const ScopeColumn>, const sql::Name&);
 
 /// Where in a statement a column is named. Each place has its own error message for an unknown name.

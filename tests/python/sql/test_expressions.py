@@ -130,7 +130,7 @@ def test_many_blocks_give_what_one_does(table):
         for kind, expression in random_expressions(SHARED_WITH_SQLITE, "IFTC", 60):
             assert p.evaluate(expression, large) == pa.concat_arrays([p.evaluate(expression, table)] * 450), expression
             if kind == "C":
-                assert p.filter(expression, large)["i"] == pa.concat_arrays([p.filter(expression, table)["i"]] * 450)
+                assert p.mask(expression, large) == pa.concat_arrays([p.mask(expression, table)] * 450)
 
 
 def test_sqlite_agrees(table):
@@ -165,7 +165,7 @@ def test_integer_division_is_exact(bits):
 def test_an_entry_that_no_row_needs_cannot_fail():
     table = pa.table({"s": pa.array(["1", "junk", "3"] * 10).dictionary_encode(), "n": [1, 0, 1] * 10})
     assert p.evaluate("IF(n = 1, CAST(s AS INT), 0)", table).to_pylist() == [1, 0, 3] * 10
-    assert len(p.filter("NULLIF(s, 'junk') <> '' AND CAST(s AS INT) > 1", table)) == 10
+    assert p.mask("NULLIF(s, 'junk') <> '' AND CAST(s AS INT) > 1", table).true_count == 10
     with pytest.raises(RuntimeError, match="Invalid cast to INT32 for value 'junk'"):
         p.evaluate("CAST(s AS INT)", table)
 

@@ -150,7 +150,7 @@ RowCheck compile(std::string_view text, const TableSchema& schema, CallContext& 
     const Column& column = schema.columns[position];
     if (!std::ranges::count(names, column.name)) continue;
     positions.push_back(position);
-    columns.push_back({.label = {}, .name = column.name, .shown_as = column.name, .type = column.arrow_type()});
+    columns.push_back({.name = column.name, .shown_as = column.name, .type = column.arrow_type()});
   }
   return {positions, [condition = bind_check(*written, columns, schema, context), &context](const BatchPtr& rows) {
             return rows->num_rows() == 0 ? std::nullopt
