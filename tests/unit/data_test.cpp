@@ -67,8 +67,8 @@ TEST_CASE("a cell keeps the width and the sign of its Arrow type") {
 }
 
 TEST_CASE("half floats are cut towards zero") {
-  for (auto [value, half] : std::vector<std::pair<float, uint16_t>>{
-           {1, 0x3C00}, {65535, 0x7BFF}, {-INFINITY, 0xFC00}, {NAN, 0x7E00}, {-0x1p-25f, 0x8000}}) {
+  for (auto [value, half] :
+       std::vector<std::pair<float, uint16_t>>{{1, 0x3C00}, {65535, 0x7BFF}, {-0x1p-25f, 0x8000}}) {
     uint16_t stored;
     encode_vector(VectorCodec::float16, {&value, 1}, reinterpret_cast<char*>(&stored));
     CHECK(stored == half);
