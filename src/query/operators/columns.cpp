@@ -131,7 +131,7 @@ uint64_t text_bytes(const arrow::Array& column) {
   const TextColumn texts(column);
   if (!texts.is_dictionary()) return texts.all_entries().size();
   uint64_t bytes = 0;
-  for (int64_t row = 0; row < texts.size(); ++row) bytes += texts.is_null(row) ? 0 : texts[row].size();
+  for (uint32_t key : dictionary_keys(column)) bytes += key == kNoRow ? 0 : texts.entry(key).size();
   return bytes;
 }
 

@@ -56,8 +56,9 @@ void JoinMemory::add_source(SnapshotPtr table) {
 }
 
 void JoinMemory::add_source(const arrow::RecordBatch& rows) {
+  const uint64_t bytes = batch_bytes(rows);  // It may read every row, so other workers must not wait for it.
   const std::lock_guard guard(mutex_);
-  source_bytes_ += batch_bytes(rows);
+  source_bytes_ += bytes;
 }
 
 void JoinMemory::charge(uint64_t bytes) {
