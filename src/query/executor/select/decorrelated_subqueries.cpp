@@ -128,12 +128,19 @@ double most_distinct(const BoundSelect& select, const BoundExpr& key) {
   return outer.estimate_rows() <= std::min(inner_rows / kInnerRowsPerOuterRow, inner_keys / kInnerKeysPerOuterRow);
 }
 
-/// Numbers the outer rows. Equal ones share a number, and so their work, unless they are too few to be worth finding.
-GroupAssignment number_outer_rows(const BatchPtr& rows, CallContext& context) {
-  if (!is_mostly_distinct(rows, context)) return number_groups(rows, all_positions(*rows->schema()), context);
-  std::vector<uint32_t> numbers(rows->num_rows());
-  std::iota(numbers.begin(), numbers.end(), 0);
-  return {numbers, numbers};
+/// The outer rows for which a subquery runs, and for each outer row its number among them.
+struct OuterRows {
+  BatchPtr rows;
+  ArrayPtr numbers;
+};
+
+/// Equal rows share a number, and so their work, unless they are too few to be worth finding.
+OuterRows number_outer_rows(const BatchPtr& all, CallContext& context) {
+  if (is_mostly_distinct(all, context)) return {all, row_numbers(all->num_rows())};
+  const GroupAssignment groups = number_groups(all, all_positions(*all->schema()), context);
+  FixedWriter<int64_t> numbers(arrow::int64(), all->num_rows());
+  std::ranges::copy(groups.group_of_row, numbers.data());
+  return {take_rows(*all, groups.first_rows, context), numbers.finish()};
 }
 
 class DecorrelatedSubquery {
@@ -177,10 +184,9 @@ class DecorrelatedSubquery {
       columns.push_back(slots_.add({tested->type()}));
       membership = {make_comparison(slots_.reading(columns.back()), Comparator::equal, member)};
     }
-    const BatchPtr all = batch_of(std::move(values), rows.count);
-    const GroupAssignment groups = number_outer_rows(all, context_);
+    const OuterRows asking = number_outer_rows(batch_of(std::move(values), rows.count), context_);
     const Slot number = slots_.add({arrow::int64()});
-    BoundSource outer{numbered_rows(*take_rows(*all, groups.first_rows, context_)), slot_list(columns, {number})};
+    BoundSource outer{numbered_rows(*asking.rows), slot_list(columns, {number})};
 
     // One match is enough for existence, and a further condition may give each outer row many.
     const bool is_semi_join =
@@ -188,10 +194,7 @@ class DecorrelatedSubquery {
     run(is_semi_join ? semi_joined_with(subquery_, cut_, std::move(outer), membership)
                      : joined_with(subquery_, std::move(outer), number, membership),
         {number});
-
-    FixedWriter<int64_t> numbers(arrow::int64(), rows.count);
-    std::ranges::copy(groups.group_of_row, numbers.data());
-    return answers(*batch_of({numbers.finish()}, rows.count), scope, rows);
+    return answers(*batch_of({asking.numbers}, rows.count), scope, rows);
   }
 
  private:
