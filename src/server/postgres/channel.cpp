@@ -52,6 +52,7 @@ bool Channel::receive() {
   input_.erase(0, std::exchange(consumed_, 0));
   release_if_large(input_);
   release_if_large(output_);
+  poll_.wait_briefly(socket_);
   char bytes[16 << 10];
   const ssize_t count = recv(socket_, bytes, sizeof bytes, 0);
   if (count > 0) input_.append(bytes, count);

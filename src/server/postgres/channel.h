@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "server/postgres/busy_poll.h"
 #include "server/postgres/messages.h"
 
 namespace quorvane::postgres {
@@ -41,6 +42,7 @@ class Channel {
   bool receive();
 
   const int socket_;
+  BusyPoll poll_;
   bool is_open_ = true;
   std::string input_;
   size_t consumed_ = 0;  // The bytes at the start of `input_` that have been read.
