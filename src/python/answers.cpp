@@ -57,10 +57,35 @@ Object name_of(const PlainRows& row, size_t cell) {
   return name;
 }
 
+/// The keys of the dicts that `execute` returns. Making and hashing them anew would show in a short statement.
+/// They are leaked, because they outlive the interpreter.
+struct ResultKeys {
+  Object columns_dict = to_python("columns_dict");
+  Object columns = to_python("columns");
+  Object rows = to_python("rows");
+  Object rows_affected = to_python("rows_affected");
+};
+
+const ResultKeys& result_keys() {
+  static const ResultKeys& keys = *new ResultKeys;
+  return keys;
+}
+
 }  // namespace
 
 Object columns_result(const Object& columns, uint64_t rows_affected) {
-  return Dict().set("columns_dict", columns).set("rows_affected", rows_affected);
+  return Dict().set(result_keys().columns_dict, columns).set(result_keys().rows_affected, rows_affected);
+}
+
+Object count_result(const char* name, uint64_t count) {
+  std::vector<const char*> columns;
+  std::vector<std::vector<uint64_t>> rows;
+  if (name) {
+    columns = {name};
+    rows = {{count}};
+  }
+  const ResultKeys& keys = result_keys();
+  return Dict().set(keys.columns, columns).set(keys.rows, rows).set(keys.rows_affected, 0);
 }
 
 Object ids_to_py_rows(const BatchPtr& rows) {

@@ -17,6 +17,9 @@ Object columns_result(const PlainRows&);
 /// Returns the same for the result of `read_whole_rows`, and counts its rows as affected.
 Object ids_to_py_rows(const BatchPtr&);
 
+/// Returns the answer to a statement that gives no rows: its count under `name`, or no columns if that is null.
+Object count_result(const char* name, uint64_t count);
+
 /// Makes a dict of the row.
 template <>
 struct Convert<SingleRow> {

@@ -80,13 +80,7 @@ Object execute(Connection& connection, std::string_view text) {
   });
   if (few_rows) return columns_result(*few_rows);
   if (result.batch) return columns_result(columns_to_py_dict(*result.batch));
-  std::vector<const char*> columns;
-  std::vector<std::vector<uint64_t>> rows;
-  if (name) {
-    columns = {name};
-    rows = {{result.affected}};
-  }
-  return Dict().set("columns", columns).set("rows", rows).set("rows_affected", 0);
+  return count_result(name, result.affected);
 }
 
 Object execute_pylist(Connection& connection, std::string_view text) {
