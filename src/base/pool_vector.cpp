@@ -1,5 +1,8 @@
 // Arrow's pool gives its free pages back to the system after about a second, and faulting them in again costs a third
 // of a large GROUP BY. So freed large blocks are kept in free lists of bounded total size, for the next query.
+//
+// Small blocks come from the C++ heap. The pool asks for huge pages, and clearing those for a few kilobytes on each
+// worker costs the first query of a process milliseconds.
 
 #include "base/pool_vector.h"
 
@@ -17,12 +20,14 @@ namespace quorvane {
 namespace {
 
 constexpr size_t kCachedBytes = size_t{256} << 20;
+constexpr size_t kSmallestPoolBlock = 32 << 10;
+constexpr std::align_val_t kPoolAlignment{arrow::kDefaultBufferAlignment};
 
 bool is_cached_size([[maybe_unused]] size_t bytes) {
 #ifdef __SANITIZE_ADDRESS__
   return false;
 #else
-  return bytes >= 32 << 10 && bytes <= kCachedBytes / 2;
+  return bytes <= kCachedBytes / 2;
 #endif
 }
 
@@ -95,11 +100,14 @@ BlockCache& block_cache() {
 }  // namespace
 
 void* allocate_from_pool(size_t bytes) {
+  if (bytes < kSmallestPoolBlock) return ::operator new(bytes, kPoolAlignment);
   return is_cached_size(bytes) ? block_cache().take(size_class(bytes)) : allocate(bytes);
 }
 
 void return_to_pool(void* memory, size_t bytes) noexcept {
-  if (is_cached_size(bytes))
+  if (bytes < kSmallestPoolBlock)
+    ::operator delete(memory, kPoolAlignment);
+  else if (is_cached_size(bytes))
     block_cache().put(memory, size_class(bytes));
   else
     release(memory, bytes);
