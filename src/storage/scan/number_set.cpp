@@ -51,6 +51,8 @@ class NumberSet : public ValueSet {
     };
     const auto rows = std::views::iota(int64_t{0}, int64_t{chunk.rows()});
     const auto found = std::ranges::lower_bound(rows, low_, {}, value_at);
+    // A key has one row or none, and needs no second bisection.
+    if (rows.end() - found > 1 && value_at(*found + 1) > high_) return {*found, *found + (value_at(*found) <= high_)};
     return {*found, *std::ranges::upper_bound(found, rows.end(), high_, {}, value_at)};
   }
 

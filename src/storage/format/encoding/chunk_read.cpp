@@ -99,7 +99,8 @@ QUORVANE_HOT_LOOP void Chunk::read(RowSelection rows, int64_t* out) const {
     case ChunkForm::runs:
       return read_runs(rows, out);
     case ChunkForm::bit_packed:
-      if (!rows.selected) return unpack_bits(values, width, rows.first, layout_.base, {out, out + rows.count});
+      if (!rows.selected && rows.count > 1)
+        return unpack_bits(values, width, rows.first, layout_.base, {out, out + rows.count});
       return for_each_row(rows, [=](int64_t i, int64_t row) {
         prefetch_ahead(values + row * width / 8);
         out[i] = static_cast<int64_t>(base + unpack_one(values, width, row));
