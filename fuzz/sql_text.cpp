@@ -28,7 +28,9 @@ std::vector<std::string> seeds() {
 }
 
 void run(std::string_view text) {
-  if (const SqlText classified(text); classified.signature().is_plain_read() || classified.signature().write) {
+  const SqlText classified(text);
+  if (const QuerySignature& signature = classified.signature();
+      signature.is_plain_read() || signature.is_lookup || signature.write) {
     [&]() noexcept { QV_ASSERT(sql::parse_sql_statements(text).size() == 1); }();
   }
   for (const sql::SqlStatement& statement : sql::parse_sql_statements(text)) {

@@ -51,9 +51,10 @@ std::optional<Filter> filter_of(const QuerySignature& signature, const TableSche
   return filter;
 }
 
-bool is_one_integer_key(const Filter& filter) {
+/// Returns null unless the filter is one test that passes one integer.
+const int64_t* sole_integer(const Filter& filter) {
   const auto* range = filter.tests.size() == 1 ? std::get_if<Range<int64_t>>(&filter.tests[0].accepted) : nullptr;
-  return range && range->sole_value();
+  return range ? range->sole_value() : nullptr;
 }
 
 std::optional<IndexCandidates> candidates_of(const QuerySignature& signature, const SnapshotPtr& table,
@@ -63,7 +64,7 @@ std::optional<IndexCandidates> candidates_of(const QuerySignature& signature, co
       signature.kind == SignatureKind::NumericRangeScanLimitColumns || filter.passes_every_row())
     return std::nullopt;
   // After every write an index would have to catch up with the new snapshot. The segments' key filters need not.
-  if (signature.write && is_one_integer_key(filter)) return std::nullopt;
+  if (signature.write && sole_integer(filter)) return std::nullopt;
   const TableRef name = context.session.resolve(signature.table);
   const IndexDefinitions indexes = indexes_worth_asking(name, *table, filter);
   return indexes.empty() ? std::nullopt : index_candidate_ids(*name.table(), table, indexes, filter, context);
@@ -74,10 +75,20 @@ std::optional<std::vector<Selection>> rows_of(const QuerySignature& signature, c
   if (!signature.ids.empty()) return select_ids(*table, signature.ids);
   const std::optional<Filter> filter = filter_of(signature, *table->schema);
   if (!filter) return std::nullopt;
+  // A write captures `_id = 7` as a comparison, but needs no scan for it either.
+  if (const int64_t* id = sole_integer(*filter); id && signature.write && filter->tests[0].column == kIdColumn)
+    return select_ids(*table, {id, 1});
   const std::optional<IndexCandidates> found = candidates_of(signature, table, *filter, context);
   return find_rows(
       found ? Scan(*table, found->rows, found->undecided, {}, context) : Scan(*table, *filter, {}, context),
       signature.offset, signature.limit);
+}
+
+std::optional<FoundRows> find(const QuerySignature& signature, SnapshotPtr table, ExecutorContext& context) {
+  auto columns = find_columns(*table->schema, signature.column_names());
+  auto rows = columns ? rows_of(signature, table, context) : std::nullopt;
+  if (!rows) return std::nullopt;
+  return FoundRows{std::move(table), *std::move(columns), *std::move(rows)};
 }
 
 /// Runs `read` as one statement if the table exists, and records the stage if it answers.
@@ -100,9 +111,10 @@ BatchPtr count_batch(const Snapshot& table) {
 }
 
 /// The binder declares `_id` as not nullable only where `*` brings it in.
-BatchPtr with_nullable_id(const BatchPtr& batch) {
-  const int id = batch->schema()->GetFieldIndex(std::string(kIdColumnName));
-  if (id < 0) return batch;
+BatchPtr result_batch(const QuerySignature& signature, const FoundRows& found, ExecutorContext& context) {
+  const BatchPtr batch = found.to_batch(context);
+  const int id = std::ranges::find(found.columns, kIdColumn) - found.columns.begin();
+  if (!signature.column_names() || id == batch->num_columns()) return batch;
   return take(batch->SetColumn(id, batch->schema()->field(id)->WithNullable(true), batch->column(id)));
 }
 
@@ -113,9 +125,18 @@ BatchPtr read_batch(const QuerySignature& signature, ExecutorContext& context) {
     read_table(signature, count, context);
     return batch;
   }
-  auto gather_rows = [&](const FoundRows& found) { batch = found.to_batch(context); };
+  auto gather_rows = [&](const FoundRows& found) { batch = result_batch(signature, found, context); };
   try_preparse_read(signature, gather_rows, context);
-  return batch && signature.column_names() ? with_nullable_id(batch) : batch;
+  return batch;
+}
+
+/// Tells whether the column is unique, and holds texts or, like the constant, integers.
+bool names_one_key(const ColumnComparison& comparison, const TableSchema& schema) {
+  const std::optional<size_t> position = schema.column_index_by_name(comparison.column);
+  if (!position) return false;
+  const Column& column = schema.columns[*position];
+  return (column.constraints.primary_key || column.constraints.unique) &&
+         (is_integer(column.type) ? comparison.constant.is_integer() : is_text(column.type));
 }
 
 RowIds ids_of(std::span<const Selection> selections) {
@@ -172,13 +193,22 @@ bool try_preparse_read(const QuerySignature& signature, FunctionRef<void(const F
                        ExecutorContext& context) {
   if (!signature.is_plain_read() || signature.kind == SignatureKind::CountStar) return false;
   auto read = [&](SnapshotPtr table) {
-    auto columns = find_columns(*table->schema, signature.column_names());
-    auto rows = columns ? rows_of(signature, table, context) : std::nullopt;
-    if (!rows) return false;
-    use({std::move(table), *std::move(columns), *std::move(rows)});
-    return true;
+    const std::optional<FoundRows> found = find(signature, std::move(table), context);
+    if (found) use(*found);
+    return found.has_value();
   };
   return read_table(signature, read, context);
+}
+
+BatchPtr try_key_lookup(const QuerySignature& signature, ExecutorContext& context) {
+  QV_ASSERT(signature.is_lookup);
+  auto statement = [&] {
+    SnapshotPtr table = context.snapshot(context.session.resolve(signature.table));
+    if (!table || !names_one_key(signature.comparisons[0], *table->schema)) return ExecutionResult{};
+    const std::optional<FoundRows> found = find(signature, std::move(table), context);
+    return found ? ExecutionResult::rows(result_batch(signature, *found, context)) : ExecutionResult{};
+  };
+  return execute_as_statement(statement, context).batch;
 }
 
 }  // namespace quorvane

@@ -21,4 +21,8 @@ std::optional<ExecutionResult> try_preparse_paths(const QuerySignature&, Executo
 /// to decline.
 bool try_preparse_read(const QuerySignature&, FunctionRef<void(const FoundRows&)> use, ExecutorContext&);
 
+/// Executes a lookup by a primary key or a unique column, which finds at most one row. Records no stage, and returns
+/// null to decline.
+BatchPtr try_key_lookup(const QuerySignature&, ExecutorContext&);
+
 }  // namespace quorvane

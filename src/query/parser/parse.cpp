@@ -27,8 +27,9 @@ std::vector<SqlStatement> parse_sql_statements(std::string_view text, std::span<
   return parse_all({text, parameters});
 }
 
-std::vector<SqlStatement> parse_tokens(std::string_view text, std::span<const Token> tokens) {
-  return parse_all({text, {}, tokens});
+std::vector<SqlStatement> parse_tokens(std::string_view text, std::span<const Token> tokens,
+                                       std::span<const Parameter> parameters) {
+  return parse_all({text, parameters, tokens});
 }
 
 SqlStatement parse_sql(std::string_view text, std::span<const Parameter> parameters) {

@@ -19,8 +19,9 @@ inline constexpr int kMaxNesting = 500;
 /// Reads any number of statements; semicolons between them are optional.
 std::vector<SqlStatement> parse_sql_statements(std::string_view, std::span<const Parameter> parameters = {});
 
-/// Does the same for a text without parameters that is tokenised already.
-std::vector<SqlStatement> parse_tokens(std::string_view, std::span<const Token>);
+/// Does the same for a text that is tokenised already.
+std::vector<SqlStatement> parse_tokens(std::string_view, std::span<const Token>,
+                                       std::span<const Parameter> parameters = {});
 
 /// Reads exactly one statement.
 SqlStatement parse_sql(std::string_view, std::span<const Parameter> parameters = {});

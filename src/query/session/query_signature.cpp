@@ -45,6 +45,7 @@ bool accept_table(Parser& in, std::string& table) {
 bool accept_number(Parser& in, Value& number) {
   const bool is_negative = in.accept(TokenKind::Minus);
   if (!in.at(TokenKind::IntLit) && !in.at(TokenKind::FloatLit)) return false;
+  if (is_negative && in.at_parameter()) return false;  // Unlike a literal, it may be the lowest integer.
   number = in.take_value();
   if (is_negative) number = number.is_float() ? Value::float64(-number.as_double()) : Value::int64(-number.as_int64());
   return true;
@@ -138,7 +139,10 @@ SignatureKind read_clauses(Parser& in, QuerySignature& signature) {
 
   if (!accept_comparison(in, std::move(column), signature)) return Other;
   const bool is_text = signature.comparisons[0].constant.is_string();
-  if (!in.at(TokenKind::Limit)) return is_text ? with_list(StringFilterScan, StringFilterScanColumns) : Other;
+  if (!in.at(TokenKind::Limit)) {
+    signature.is_lookup = signature.comparisons[0].comparator == Comparator::equal;
+    return is_text ? with_list(StringFilterScan, StringFilterScanColumns) : Other;
+  }
   if (!accept_limit(in, signature)) return Other;
   return is_text ? with_list(StringFilterScanLimit, StringFilterScanLimitColumns)
                  : with_list(NumericRangeScanLimit, NumericRangeScanLimitColumns);
@@ -191,7 +195,7 @@ QuerySignature signature_of_select(Parser& in) {
   const size_t list = in.cursor();
   QuerySignature read;
   if (accept_columns_and_table(in, read)) read.kind = read_clauses(in, read);
-  if (read.kind != Other && accept_end(in)) return read;
+  if ((read.kind != Other || read.is_lookup) && accept_end(in)) return read;
   in.rewind(list);
   if (QuerySignature count{CountStar}; accept_count_star(in, count) && accept_end(in)) return count;
   in.rewind(list);
@@ -241,7 +245,8 @@ SignatureKind kind_of_first_word(std::string_view word) {
 
 }  // namespace
 
-QuerySignature query_signature(std::string_view text, std::span<const Token> tokens) {
+QuerySignature query_signature(std::string_view text, std::span<const Token> tokens,
+                               std::span<const sql::Parameter> parameters) {
   auto ends_statement = [](const Token& token) {
     return token.kind == TokenKind::Semicolon || token.kind == TokenKind::Eof;
   };
@@ -250,7 +255,7 @@ QuerySignature query_signature(std::string_view text, std::span<const Token> tok
   const auto end_of_first = std::find_if(candidate, tokens.end(), ends_statement);
   if (!std::all_of(end_of_first, tokens.end(), ends_statement)) return {MultiStatement};
 
-  Parser in(text, {}, tokens);
+  Parser in(text, parameters, tokens);
   if (in.accept(TokenKind::Select)) return signature_of_select(in);
   const SignatureKind kind = kind_of_first_word(in.spelling());
   if (kind == DdlOrUtility) return {.kind = kind, .target = ddl_target(in)};

@@ -87,6 +87,7 @@ struct QuerySignature {
   uint64_t offset = 0;
   std::optional<DdlTarget> target = {};
   std::optional<EarlyWrite> write = {};
+  bool is_lookup = false;  // SELECT * FROM t WHERE c = 7, or columns, or a text. With a number its kind is Other.
 
   /// Tells whether it is a SELECT that the signature describes completely.
   bool is_plain_read() const { return kind <= SignatureKind::LikeScan; }
@@ -94,7 +95,8 @@ struct QuerySignature {
 };
 
 /// Takes a text and its tokens, and never fails.
-QuerySignature query_signature(std::string_view text, std::span<const sql::Token>);
+QuerySignature query_signature(std::string_view text, std::span<const sql::Token>,
+                               std::span<const sql::Parameter> parameters = {});
 
 /// Returns "read", "write", "transaction", "multi" or "session".
 std::string_view query_route_family(const QuerySignature&);

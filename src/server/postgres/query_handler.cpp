@@ -10,7 +10,6 @@
 #include "base/fork.h"
 #include "query/executor/preparse_paths.h"
 #include "query/parser/parse.h"
-#include "query/session/statement_cache.h"
 #include "server/postgres/catalog.h"
 #include "server/server_options.h"
 #include "storage/side_files/table_paths.h"
@@ -52,23 +51,26 @@ const Command* find_command(const ScannedStatement& statement) {
   return found == std::end(kCommands) ? nullptr : found;
 }
 
+using Tokens = std::vector<sql::Token>;
+
 /// Our SQL needs no semicolon between two statements, so there may be several.
-std::vector<sql::SqlStatement> parse(const ScannedStatement& statement, std::span<const sql::Parameter> parameters) {
-  std::vector<sql::SqlStatement> statements = sql::parse_sql_statements(statement.text, parameters);
+std::vector<sql::SqlStatement> parse(const ScannedStatement& statement, const Tokens& tokens,
+                                     std::span<const sql::Parameter> parameters) {
+  std::vector<sql::SqlStatement> statements = sql::parse_tokens(statement.text, tokens, parameters);
   QV_ASSERT(!statements.empty());
   return statements;
 }
 
-/// Answers a read by `_id` or with a LIMIT from its signature, without parsing it. Other reads may be large, and
-/// stream.
-std::optional<ExecutionResult> try_short_read(const ScannedStatement& statement,
-                                              std::span<const sql::Parameter> parameters, ExecutorContext& context) {
-  auto bounds_rows = [](const Lexeme& lexeme) { return lexeme.is(kIdColumnName) || lexeme.is("LIMIT"); };
-  if (!parameters.empty() || std::ranges::none_of(statement.lexemes, bounds_rows)) return std::nullopt;
-  const SqlText text(statement.text);
-  const QuerySignature& signature = text.signature();
-  const bool is_short = signature.is_plain_read() && (!signature.ids.empty() || signature.limit != kNoLimit);
-  return is_short ? try_preparse_paths(signature, context) : std::nullopt;
+/// Answers a read by `_id`, by a key or with a LIMIT from its signature, without parsing it. Returns null for other
+/// reads, which may be large, and stream.
+BatchPtr try_short_read(const ScannedStatement& statement, const Tokens& tokens,
+                        std::span<const sql::Parameter> parameters, ExecutorContext& context) {
+  const QuerySignature signature = query_signature(statement.text, tokens, parameters);
+  if (signature.is_lookup) return try_key_lookup(signature, context);
+  // A signature doesn't know that a parameter which reads as a number may also stand for a text.
+  const bool is_short = !signature.ids.empty() || (signature.limit != kNoLimit && parameters.empty());
+  if (!is_short) return nullptr;
+  return try_preparse_paths(signature, context).value_or(ExecutionResult{}).batch;
 }
 
 /// Tells whether a placeholder stands in a select list, where its value may become the name of a column.
@@ -132,14 +134,16 @@ uint64_t PgQueryHandler::run(const ScannedStatement& scanned, std::span<const sq
     if (sink) result.batch = empty_result_batch();
   } else if (BatchPtr emulated = emulated_answer(scanned, parameters, context_)) {
     result.batch = std::move(emulated);
-  } else if (std::optional<ExecutionResult> read = try_short_read(scanned, parameters, context_)) {
-    result = *std::move(read);
   } else {
-    const std::vector<sql::SqlStatement> statements = parse(scanned, parameters);
-    for (const sql::SqlStatement& statement : statements) {
-      if (sink && &statement == &statements.back())
-        if (const StreamingSelectOutcome rows = execute_streaming_select(statement, context_, *sink)) return *rows;
-      result = block_.execute(statement);
+    const Tokens tokens = sql::tokenize_sql(scanned.text, parameters);
+    result.batch = try_short_read(scanned, tokens, parameters, context_);
+    if (!result.batch) {
+      const std::vector<sql::SqlStatement> statements = parse(scanned, tokens, parameters);
+      for (const sql::SqlStatement& statement : statements) {
+        if (sink && &statement == &statements.back())
+          if (const StreamingSelectOutcome rows = execute_streaming_select(statement, context_, *sink)) return *rows;
+        result = block_.execute(statement);
+      }
     }
   }
   if (sink) return deliver_in_slices(result_to_record_batch(result), *sink);
@@ -161,7 +165,9 @@ ArrowSchemaPtr PgQueryHandler::describe_rows(const ScannedStatement& scanned,
                                              std::span<const sql::Parameter> parameters) {
   if (parse_transaction_statement(scanned)) return empty_result_batch()->schema();
   if (const BatchPtr emulated = emulated_answer(scanned, parameters, context_)) return emulated->schema();
-  auto last_statement = [&] { return std::move(parse(scanned, parameters).back()); };
+  auto last_statement = [&] {
+    return std::move(parse(scanned, sql::tokenize_sql(scanned.text, parameters), parameters).back());
+  };
   if (has_placeholder_in_select_list(scanned)) return describe_statement(last_statement(), context_);
   return schemas_.describe(cache_key(scanned, parameters), last_statement, context_);
 }

@@ -1,9 +1,11 @@
 """A query gives the same rows through `execute`, PostgreSQL's two formats and Flight, and a large one streams."""
 
+import itertools
 import random
 import time
 
 import pg_wire
+import psycopg
 import pyarrow as pa
 import pytest
 from connections import Connection
@@ -39,6 +41,33 @@ def test_random_queries(shop, pg, flight_client):
             described = [(column.name, column.type_code) for column in cursor.description]
             assert described == [(field.name, OIDS[str(field.type)]) for field in expected.schema], text
             assert repr(cursor.fetchall()) == repr(rows_of(expected)), text
+
+
+@pytest.mark.parametrize("prologue", ["SELECT 1", "BEGIN; DELETE FROM k WHERE n = 7; UPDATE k SET id = 2 WHERE n = 0"])
+def test_lookups_equal_parsed_statements(pg, prologue):
+    """A condition in parentheses has no signature."""
+    pg.execute(
+        "CREATE TABLE k (id BIGINT PRIMARY KEY, s TEXT UNIQUE, d DATE UNIQUE, n INT);"
+        "INSERT INTO k VALUES (7, '007', '1970-01-02', 1), (1, 'a', NULL, 1), (-1, '7', NULL, 7), (0, '', NULL, 0);"
+        "CREATE VIEW by_k AS SELECT * FROM k"
+    )
+    pg.execute(prologue)
+
+    def outcome(text, parameters):
+        try:
+            cursor = pg.execute(text, parameters)
+        except psycopg.Error as error:
+            return str(error)
+        return [(column.name, column.type_code) for column in cursor.description], cursor.fetchall()
+
+    heads = ["SELECT * FROM k", "SELECT s, _id FROM k", "SELECT nope FROM k", "SELECT id FROM by_k"]
+    literals = [(text, None) for text in ["7", "-1", "2", "1.0", "'7'", "'a'", "''", "NULL"]]
+    values = [1, -1, -(2**63), 1.0, float("nan"), "007", "a", "1970-01-02", True, None]
+    constants = [*literals, *(("%s", [value]) for value in values), ("-%s", [1])]
+    for head, column, (constant, parameters) in itertools.product(heads, ["id", "s", "d", "n", "_id"], constants):
+        text, parsed = f"{head} WHERE {column} = {constant}", f"{head} WHERE ({column} = {constant})"
+        assert outcome(text, parameters) == outcome(parsed, parameters), (text, parameters)
+    assert outcome("SELECT s FROM k WHERE id = %s", [7])[1] == [("007",)]
 
 
 @pytest.fixture(scope="module")
