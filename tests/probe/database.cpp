@@ -73,7 +73,7 @@ void with_writer(ProbeTable& probe, FunctionRef<void(TableWriter&)> body, Second
 
 Applied apply(ProbeTable& probe, ChangeSet change, Seconds wait = {}) {
   Applied applied;
-  auto body = [&](TableWriter& writer) { applied = writer.apply(std::move(change)); };
+  auto body = [&](TableWriter& writer) { applied = writer.apply(std::move(change), ReturnIds::yes); };
   with_writer(probe, body, wait);
   return applied;
 }
@@ -192,7 +192,10 @@ uint64_t load(ProbeTable& probe, Batches rows, bool overwrite) {
   uint64_t count = 0;
   with_writer(probe, [&](TableWriter& writer) {
     if (overwrite) writer.truncate();
-    for (const BatchPtr& batch : rows.batches) count += writer.apply({.inserts = batch}).inserted.size();
+    for (const BatchPtr& batch : rows.batches) {
+      writer.apply({.inserts = batch});
+      count += batch->num_rows();
+    }
   });
   return count;
 }

@@ -44,7 +44,7 @@ bool has_quantized_columns(const TableSchema& schema) {
 /// Rows that `write` updates or deletes count as unflushed until the next flush. Those of a statement never do.
 Applied apply_and_publish(TableWriter& writer, ChangeSet change) {
   const bool names_rows = change.names_rows();
-  Applied applied = writer.apply(std::move(change));
+  Applied applied = writer.apply(std::move(change), ReturnIds::yes);
   if (names_rows && applied.changed) {
     OnDemandStorage& state = writer.table().state();
     auto guard = state.lock_state(Refresh::epoch_only);
@@ -121,7 +121,7 @@ SnapshotPtr TableWriter::now() {
   return draft_.rows = std::move(next);
 }
 
-Applied TableWriter::apply(ChangeSet change) {
+Applied TableWriter::apply(ChangeSet change, ReturnIds return_ids) {
   if (draft_.bytes > kMaxBufferedBytes) write_groups_ahead();
   if (change.inserts) change.inserts = with_generated_values(std::move(change.inserts));
   ArrowSchemaPtr given = change.inserts ? change.inserts->schema() : nullptr;
@@ -137,7 +137,7 @@ Applied TableWriter::apply(ChangeSet change) {
     uint64_t rows = change.inserts->num_rows();
     change.insert_ids = draft_.replaces_rows() ? ids_after(RowId{draft_.last_id}, rows) : table_->take_ids(rows);
   }
-  applied.inserted = change.insert_ids;
+  if (return_ids == ReturnIds::yes) applied.inserted = change.insert_ids;
   add(std::move(change));
   return applied;
 }

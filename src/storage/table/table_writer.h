@@ -21,6 +21,9 @@ struct TableImage;
 /// Says whether a writer also locks the tables that foreign keys tie to its own, which `apply` needs.
 enum class Locking : bool { alone, with_related };
 
+/// Says whether `Applied::inserted` is filled. Copying the ids is a large part of a bulk insert, and SQL only counts.
+enum class ReturnIds : bool { no, yes };
+
 class TableWriter {
  public:
   /// Takes the table's lock, or shares the one that this thread holds, and flushes the memtable. Of two writers on one
@@ -37,7 +40,7 @@ class TableWriter {
   /// Fills in defaults, coerces the change, drops its no-op rows, checks constraints, and assigns ids to the inserted
   /// rows. Large inserts are spilled to the end of the file, where no footer refers to them yet, so memory stays
   /// bounded.
-  Applied apply(ChangeSet);
+  Applied apply(ChangeSet, ReturnIds = ReturnIds::no);
 
   /// The fast path for inserting one row, which has a coerced value for each column: it makes no Arrow array and no
   /// snapshot. It takes the values and returns the id, or declines if the row is large or if only `apply` can tell

@@ -25,16 +25,15 @@ PlannedChange plan_update(const sql::Update& update, const TableRef& table, cons
                           ExecutorContext& context) {
   auto [assignments, refusal] = bind_assignments(update.assignments, update.table, *now->schema);
   BatchPtr rows = matching_rows(table, now, update.where_clause, columns_to_copy(assignments, *now->schema), context);
-  RowIds ids = ids_in(*rows->column(0));
-  PlannedChange planned{{}, ids.size()};
-  if (ids.empty()) return planned;
+  PlannedChange planned{{}, static_cast<uint64_t>(rows->num_rows())};
+  if (planned.count == 0) return planned;
   if (refusal) throw *refusal;
   int copied = 0;
   for (const auto& [column, source] : assignments) {
     if (const Value* literal = std::get_if<Value>(&source))
-      planned.change.updates.push_back({ids, column, *literal});
+      planned.change.updates.push_back({ids_in(*rows->column(0)), column, *literal});
     else
-      planned.change.updates.push_back({ids, column, rows->column(++copied)});
+      planned.change.updates.push_back({ids_in(*rows->column(0)), column, rows->column(++copied)});
   }
   return planned;
 }
