@@ -142,9 +142,7 @@ class ChangeCoercer {
   std::shared_ptr<TableSchema> grown_;
 };
 
-using IsLive = FunctionRef<bool(RowId)>;
-
-void keep_live_rows(Updates& updates, IsLive is_live) {
+void keep_live_rows(Updates& updates, auto is_live) {
   if (std::ranges::all_of(updates.ids, is_live)) return;
   std::vector<uint32_t> kept;
   for (size_t i = 0; i < updates.ids.size(); ++i) {
@@ -206,8 +204,9 @@ bool is_coerced(const ChangeSet& change, const TableSchema& schema) {
 }
 
 Applied drop_noop_rows(ChangeSet& change, const Snapshot& now) {
-  RowFinder finder(now);
-  auto is_live = [&](RowId id) { return finder.locate(id) || std::ranges::binary_search(change.insert_ids, id); };
+  auto is_live = [&, finder = RowFinder(now)](RowId id) mutable {
+    return finder.locate(id) || std::ranges::binary_search(change.insert_ids, id);
+  };
   for (Updates& updates : change.updates) keep_live_rows(updates, is_live);
   std::erase_if(change.updates, [](const Updates& updates) { return updates.ids.empty(); });
   sort_and_drop_repeats(change.deletes);

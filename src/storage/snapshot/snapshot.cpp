@@ -73,18 +73,26 @@ void insert_rows(Snapshot& table, const ChangeSet& change, CallContext& context)
   if (count > 1) merge_last_blocks(table, count, context);
 }
 
-/// Calls visit(T&, place, position in `ids`) for each live row among the ids, with one T for each segment.
+/// Calls visit(T&, place, position in `ids`) for each live row among the ids. Morsels of ids are visited in parallel,
+/// each with a T of its own for every segment that it meets. Returns these for each segment, in the order of the ids.
 template <class T, class Visit>
-std::map<uint32_t, T> gather_by_segment(const Snapshot& table, const RowIds& ids, Visit visit) {
-  std::map<uint32_t, T> gathered;
-  auto last = gathered.end();
-  RowFinder finder(table);
-  for (size_t i = 0; i < ids.size(); ++i) {
-    std::optional<RowPlace> place = finder.locate(ids[i]);
-    if (!place) continue;
-    if (last == gathered.end() || last->first != place->segment) last = gathered.try_emplace(place->segment).first;
-    visit(last->second, *place, static_cast<uint32_t>(i));
-  }
+std::map<uint32_t, std::vector<T>> gather_by_segment(const Snapshot& table, const RowIds& ids, Visit visit,
+                                                     CallContext& context) {
+  std::vector<std::map<uint32_t, T>> morsels(divide_up(ids.size(), kMorselRows));
+  parallel_for_rows(context, ids.size(), morsels.size(), [&](size_t morsel) {
+    std::map<uint32_t, T>& parts = morsels[morsel];
+    auto last = parts.end();
+    RowFinder finder(table);
+    for (size_t i = morsel * kMorselRows, end = std::min(i + kMorselRows, ids.size()); i < end; ++i) {
+      std::optional<RowPlace> place = finder.locate(ids[i]);
+      if (!place) continue;
+      if (last == parts.end() || last->first != place->segment) last = parts.try_emplace(place->segment).first;
+      visit(last->second, *place, static_cast<uint32_t>(i));
+    }
+  });
+  std::map<uint32_t, std::vector<T>> gathered;
+  for (std::map<uint32_t, T>& parts : morsels)
+    for (auto& [segment, part] : parts) gathered[segment].push_back(std::move(part));
   return gathered;
 }
 
@@ -94,8 +102,13 @@ struct Assignment {
   uint32_t source;
 };
 
+using Assignments = std::vector<Assignment>;
+
 /// If a row is assigned twice, the last value wins.
-ColumnPatch make_patch(std::vector<Assignment> assignments, const ArrayPtr& values) {
+ColumnPatch make_patch(std::vector<Assignments> parts, const ArrayPtr& values) {
+  Assignments& assignments = parts.front();
+  for (const Assignments& part : std::span(parts).subspan(1))
+    assignments.insert(assignments.end(), part.begin(), part.end());
   if (std::ranges::adjacent_find(assignments, std::greater_equal{}, &Assignment::row) != assignments.end()) {
     std::ranges::reverse(assignments);
     std::ranges::stable_sort(assignments, {}, &Assignment::row);
@@ -115,16 +128,16 @@ void update_rows(Snapshot& table, const Updates& updates, CallContext& context) 
   ArrayPtr values = for_all ? coerce(std::span(for_all, 1), column) : std::get<ArrayPtr>(updates.values);
   if (is_vector(column.type) && values->type_id() != arrow::Type::FIXED_SIZE_LIST) values = coerce(values, column);
 
-  auto assign = [&](std::vector<Assignment>& assignments, RowPlace place, uint32_t position) {
+  auto assign = [&](Assignments& assignments, RowPlace place, uint32_t position) {
     assignments.emplace_back(place.row, for_all ? 0 : position);
   };
-  auto by_segment = gather_by_segment<std::vector<Assignment>>(table, updates.ids, assign);
-  std::vector<std::pair<uint32_t, std::vector<Assignment>>> tasks(std::move_iterator(by_segment.begin()),
-                                                                  std::move_iterator(by_segment.end()));
+  auto by_segment = gather_by_segment<Assignments>(table, updates.ids, assign, context);
+  std::vector<std::pair<uint32_t, std::vector<Assignments>>> tasks(std::move_iterator(by_segment.begin()),
+                                                                   std::move_iterator(by_segment.end()));
   parallel_for_rows(context, updates.ids.size(), tasks.size(), [&](size_t i) {
-    auto& [segment, assignments] = tasks[i];
+    auto& [segment, parts] = tasks[i];
     SegmentView& view = table.segments[segment];
-    ColumnPatch cells = make_patch(std::move(assignments), values);
+    ColumnPatch cells = make_patch(std::move(parts), values);
     if (is_quantized(column.type)) {
       cells.codes = quantize_vectors(cells.values, column, context);
       cells.values = Chunk(cells.codes, column).to_arrow({0, cells.codes->length()}, column.arrow_type());
@@ -133,16 +146,13 @@ void update_rows(Snapshot& table, const Updates& updates, CallContext& context) 
   });
 }
 
-void delete_rows(Snapshot& table, const RowIds& ids) {
-  auto mark = [&](std::vector<uint64_t>& bits, RowPlace place, uint32_t) {
-    if (bits.empty()) {
-      const SegmentView& view = table.segments[place.segment];
-      bits = view.deletion_bits ? *view.deletion_bits : std::vector<uint64_t>(words_for_bits(view.segment->rows()));
-    }
-    set_bit(bits.data(), place.row);
-  };
-  for (auto& [segment, bits] : gather_by_segment<std::vector<uint64_t>>(table, ids, mark)) {
+void delete_rows(Snapshot& table, const RowIds& ids, CallContext& context) {
+  auto note = [](std::vector<uint32_t>& rows, RowPlace place, uint32_t) { rows.push_back(place.row); };
+  for (const auto& [segment, parts] : gather_by_segment<std::vector<uint32_t>>(table, ids, note, context)) {
     SegmentView& view = table.segments[segment];
+    auto bits = view.deletion_bits ? *view.deletion_bits : std::vector<uint64_t>(words_for_bits(view.segment->rows()));
+    for (const std::vector<uint32_t>& rows : parts)
+      for (uint32_t row : rows) set_bit(bits.data(), row);
     view.live_rows = view.segment->rows() - count_bits(bits.data(), view.segment->rows());
     view.deletion_bits = std::make_shared<std::vector<uint64_t>>(std::move(bits));
   }
@@ -247,7 +257,7 @@ void Snapshot::apply(const ChangeSet& change, CallContext& context) {
   QV_ASSERT(is_coerced(change, *schema));
   if (!change.insert_ids.empty()) insert_rows(*this, change, context);
   for (const Updates& updates : change.updates) update_rows(*this, updates, context);
-  delete_rows(*this, change.deletes);
+  delete_rows(*this, change.deletes, context);
   if (change.names_rows()) compact_blocks(*this, context);
   recount();
 }

@@ -166,6 +166,19 @@ def test_a_change_goes_to_the_file_that_suits_its_size(tmp_path, level, change, 
     p.Database(f"quorvane_memory:{tmp_path}").close()
 
 
+def test_many_ids_may_come_in_any_order_and_repeat(database):
+    rng, expected = np.random.default_rng(0), dict.fromkeys(range(1, 150_001), -1)
+    table = database.create("t", {}, pa.table({"n": list(expected.values())}))
+    deleted, updated = rng.integers(1, 160_000, (2, 200_000)).tolist()
+    table.set_column(updated, "n", pa.array(range(len(updated))))
+    table.delete(deleted)
+    expected |= {id: n for n, id in enumerate(updated) if id in expected}
+    rows = table.read()
+    assert dict(zip(rows["_id"].to_pylist(), rows["n"].to_pylist())) == {
+        id: expected[id] for id in expected.keys() - deleted
+    }
+
+
 def test_a_write_that_changes_nothing_writes_nothing(tmp_path):
     table = p.Database(tmp_path).create(
         "t", {"n": "Float64", "b": "Blob"}, [{"n": float("nan"), "b": b"x"}, {"n": 0.0}]
