@@ -11,6 +11,7 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/pool_vector.h"
+#include "data/take_rows.h"
 #include "data/text_column.h"
 #include "storage/format/blob_store.h"
 #include "storage/format/encoding/chunk_write.h"
@@ -41,7 +42,8 @@ uint64_t max_text_bytes(const arrow::Array& array, ColumnType type) {
   const TextColumn texts(array);
   uint64_t bytes = type == ColumnType::blob ? texts.size() * kBlobDescriptorHeadSize : 0;
   if (!texts.is_dictionary()) return bytes + texts.all_entries().size();
-  for (int64_t row = 0; row < texts.size(); ++row) bytes += texts.is_null(row) ? 0 : texts[row].size();
+  for (uint32_t key : dictionary_keys(array))
+    if (key != kNoRow) bytes += texts.entry(key).size();
   return bytes;
 }
 

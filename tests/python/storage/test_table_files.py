@@ -66,6 +66,15 @@ def test_large_groups_come_back(path, seed):
     assert_reads_as(path, expected, list(range(5, 100_000, 77)))
 
 
+def test_a_dictionary_tells_apart_texts_that_differ_in_one_byte(path):
+    def texts(size):
+        return [("x" * (row // 128 % size) + chr(row % 128)).ljust(size, "x") for row in range(20_000)]
+
+    columns = {str(size): texts(size) for size in range(1, 21)}
+    p.write(path, pa.table(columns))
+    assert_reads_as(path, columns)
+
+
 def test_types_in_which_columns_are_read(path):
     rng = np.random.default_rng(0)
     p.write(path, typed_table({kind: (kind, random_column(rng, kind, 3)) for kind in second.TYPES}))

@@ -51,14 +51,21 @@ QUORVANE_HOT_LOOP void unpack_eights(const char* packed, unsigned width, size_t 
 QUORVANE_HOT_LOOP void pack_bits(std::span<const int64_t> values, int64_t base, unsigned width, char* out) {
   uint64_t pending = 0;
   unsigned pending_bits = 0;
-  for (int64_t value : values) {
-    pending |= (static_cast<uint64_t>(value) - base) << pending_bits;
-    pending_bits += width;
+  auto append = [&](uint64_t bits, unsigned count) {
+    pending |= bits << pending_bits;
+    pending_bits += count;
     store(out, pending);
     out += pending_bits / 8;
     pending >>= pending_bits & ~7u;
     pending_bits %= 8;
-  }
+  };
+  auto difference = [&](size_t i) { return static_cast<uint64_t>(values[i]) - base; };
+  // Each step waits for the one before it, so two numbers share a step where they fit into a word beside 7 pending
+  // bits.
+  size_t i = 0;
+  if (2 * width + 7 < 64)
+    for (; i + 2 <= values.size(); i += 2) append(difference(i) | difference(i + 1) << width, 2 * width);
+  for (; i < values.size(); ++i) append(difference(i), width);
 }
 
 QUORVANE_HOT_LOOP void unpack_bits(const char* packed, unsigned width, uint64_t first, std::span<uint32_t> out) {

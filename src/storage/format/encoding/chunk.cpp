@@ -12,6 +12,7 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/platform.h"
+#include "data/take_rows.h"
 #include "data/text_column.h"
 #include "storage/format/encoding/bit_packing.h"
 
@@ -165,12 +166,11 @@ void Chunk::wrap_texts(const arrow::Array& array) {
   if (!texts.is_dictionary()) return;
 
   char* codes = own(rows_ * sizeof(uint32_t));
-  for (uint32_t row = 0; row < rows_; ++row) {
-    if (!texts.is_null(row)) {
-      store(codes + row * sizeof(uint32_t), static_cast<uint32_t>(texts.key(row) + 1));
-    } else if (!is_null(row)) {
-      mark_null(row, row + 1);
-    }
+  for (char* out = codes; uint32_t key : dictionary_keys(array)) store(std::exchange(out, out + sizeof key), key + 1);
+  for (uint32_t row = 0; texts.may_have_nulls() && row < rows_; ++row) {
+    if (!texts.is_null(row)) continue;
+    store(codes + row * sizeof(uint32_t), uint32_t{0});
+    if (!is_null(row)) mark_null(row, row + 1);
   }
   layout_.encoding = ChunkForm::dictionary;
   layout_.width = sizeof(uint32_t);

@@ -104,6 +104,18 @@ void write_integers(const Chunk& chunk, const ZoneMap& zone, ByteCursor& out) {
   pack_bits(values, zone.min, width, out.skip(packed_bytes));
 }
 
+QUORVANE_ALWAYS_INLINE bool same_key(uint64_t a, uint64_t b) { return a == b; }
+
+/// Compares short texts as two overlapping words, since a call of memcmp would cost more than hashing them.
+QUORVANE_ALWAYS_INLINE bool same_key(std::string_view a, std::string_view b) {
+  auto same_ends = [&]<class Word>(Word) {
+    return load<Word>(a.begin()) == load<Word>(b.begin()) &&
+           load<Word>(a.end() - sizeof(Word)) == load<Word>(b.end() - sizeof(Word));
+  };
+  if (a.size() != b.size() || a.size() < 4 || a.size() > 16) return a == b;
+  return a.size() < 8 ? same_ends(uint32_t{}) : same_ends(uint64_t{});
+}
+
 /// A hash table that assigns dictionary codes from 1 on, in the order in which keys first appear.
 template <class Key, uint64_t (*hash)(Key)>
 class Numbering {
@@ -118,7 +130,7 @@ class Numbering {
  private:
   QUORVANE_ALWAYS_INLINE size_t find_slot(Key key) const {
     size_t slot = hash(key) >> shift_;
-    while (slots_[slot] && keys_[slots_[slot] - 1] != key) slot = (slot + 1) & (slots_.size() - 1);
+    while (slots_[slot] && !same_key(keys_[slots_[slot] - 1], key)) slot = (slot + 1) & (slots_.size() - 1);
     return slot;
   }
 
