@@ -237,13 +237,27 @@ Value classify(PyObject* object, const Target& target) {
 
 using Cells = std::span<PyObject* const>;
 
+/// Returns a cell, and prefetches a later one: the objects of a list lie anywhere in memory.
+PyObject* cell_at(Cells cells, size_t row) {
+  constexpr size_t kRowsAhead = 32;
+  if (row + kRowsAhead < cells.size()) __builtin_prefetch(cells[row + kRowsAhead]);
+  return cells[row];
+}
+
+/// Reads ASCII text in place, without a call into the interpreter.
+std::string_view text_of(PyObject* text) {
+  if (!PyUnicode_IS_COMPACT_ASCII(text)) return from_python<std::string_view>(text);
+  return {static_cast<const char*>(PyUnicode_DATA(text)), static_cast<size_t>(PyUnicode_GET_LENGTH(text))};
+}
+
 /// Calls `write` for every cell that isn't None, and returns null as soon as it rejects one.
 template <class Writer, class Write>
 ArrayPtr write_cells(Cells cells, Writer writer, Write write) {
   for (size_t row = 0; row < cells.size(); ++row) {
-    if (cells[row] == Py_None) {
+    PyObject* cell = cell_at(cells, row);
+    if (cell == Py_None) {
       writer.set_null(row);
-    } else if (!write(writer, row, cells[row])) {
+    } else if (!write(writer, row, cell)) {
       return nullptr;
     }
   }
@@ -276,12 +290,14 @@ ArrayPtr read_uniform_cells(Cells cells, ColumnType type) {
       return PyBool_Check(cell);
     });
   }
-  TextWriter texts(cells.size());
-  for (PyObject* cell : cells) {
+  constexpr size_t kUsualTextBytes = 16;
+  TextWriter texts(cells.size(), cells.size() * kUsualTextBytes);
+  for (size_t row = 0; row < cells.size(); ++row) {
+    PyObject* cell = cell_at(cells, row);
     if (cell == Py_None) {
       texts.add_null();
     } else if (PyUnicode_CheckExact(cell)) {
-      texts.add(from_python<std::string_view>(cell));
+      texts.add(text_of(cell));
     } else {
       return nullptr;
     }
