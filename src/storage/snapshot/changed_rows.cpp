@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "data/concatenate.h"
 #include "storage/format/segment.h"
 #include "storage/snapshot/live_rows.h"
 #include "storage/snapshot/snapshot.h"
@@ -89,8 +90,13 @@ void compare_values(const Unshared& old_rows, const Unshared& new_rows, const Ta
   // Holding a chunk keeps its group decompressed.
   ChunkPtr unpacked[] = {old_rows.view->segment->chunk(kIdColumn), new_rows.view->segment->chunk(kIdColumn)};
   for (int column = 0; column < std::ssize(schema.columns); ++column) {
-    ArrayPtr old_values = live_values(*old_rows.view, column, schema, context);
-    ArrayPtr new_values = live_values(*new_rows.view, column, schema, context);
+    // A patch of a whole segment keeps the width of its offsets, and arrays of different types never compare equal.
+    auto values_of = [&](const Unshared& rows) {
+      const ArrayPtr values = live_values(*rows.view, column, schema, context);
+      const TypePtr type = schema.columns[column].arrow_type();
+      return values->type_id() == type->id() ? values : concatenate(type, {&values, 1}, context);
+    };
+    const ArrayPtr old_values = values_of(old_rows), new_values = values_of(new_rows);
     for (Run run : runs) find_differences(*old_values, *new_values, run, old_rows.ids, updated);
   }
 }

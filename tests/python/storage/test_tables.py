@@ -95,7 +95,7 @@ class Model:
         self.table.compact()
 
 
-@pytest.mark.parametrize("seed", [pytest.param(0, marks=pytest.mark.sanitize), *range(1, 10)])
+@pytest.mark.parametrize("seed", [pytest.param(0, marks=pytest.mark.sanitize), *range(1, 10), 23, 30])
 def test_random_changes_give_the_rows_of_a_model(database, tmp_path, seed):
     model = Model(database, rng := np.random.default_rng(seed))
     row_changes = [model.insert] * 4 + [model.update] * 4 + [model.insert_into_memtable] * 2
