@@ -17,6 +17,11 @@ QUORVANE_ALWAYS_INLINE void prefetch_ahead(const void* place, size_t bytes = 204
   __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(place) + bytes));
 }
 
+/// Does the same for each cache line of `bytes` bytes that the loop is about to read.
+QUORVANE_ALWAYS_INLINE void prefetch_lines_ahead(const void* place, size_t bytes) {
+  for (size_t line = 0; line < bytes; line += kCacheLineBytes) prefetch_ahead(static_cast<const char*>(place) + line);
+}
+
 /// Prefetches `count` items or, if they are many, enough of them for the hardware prefetcher to take over.
 template <class T>
 QUORVANE_ALWAYS_INLINE void prefetch_all(const T* items, size_t count) {

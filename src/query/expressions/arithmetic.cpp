@@ -7,6 +7,7 @@
 #include "base/error.h"
 #include "query/ast/print.h"
 #include "query/expressions/casts.h"
+#include "query/expressions/number_loops.h"
 #include "query/expressions/row_kernel.h"
 
 namespace quorvane {
@@ -68,14 +69,6 @@ struct Divide {
   }
 };
 
-/// Calls step(i) for every row and returns the bitwise OR of the results.
-template <class Step>
-QUORVANE_HOT_LOOP __attribute__((flatten)) uint64_t for_all_rows(int64_t rows, Step step) {
-  uint64_t any = 0;
-  for (int64_t i = 0; i < rows; ++i) any |= step(i);
-  return any;
-}
-
 /// Throws for the first row that has no result and isn't NULL.
 template <class Operator>
 void compute_exactly(const Arguments& arguments, const Bitmap& valid, int64_t* out) {
@@ -92,7 +85,8 @@ ArrayPtr on_integers(const Arguments& arguments) {
   FixedWriter<int64_t> writer(arguments.result_type, arguments.rows);
   Bitmap valid = valid_in_all(arguments);
   bool doubtful = with_two_arguments<int64_t>(arguments, [&, out = writer.data()](auto left, auto right) {
-    return for_all_rows(arguments.rows, [=](int64_t i) { return Operator::quick(left[i], right[i], out[i]); });
+    return combine_rows(arguments.rows, left, right, out,
+                        [](int64_t a, int64_t b, int64_t& result) { return Operator::quick(a, b, result); });
   });
   if (doubtful) compute_exactly<Operator>(arguments, valid, writer.data());
   return writer.finish(valid.buffer());
@@ -102,8 +96,8 @@ template <class Operator>
 ArrayPtr on_floats(const Arguments& arguments) {
   FixedWriter<double> writer(arguments.result_type, arguments.rows);
   with_two_arguments<double>(arguments, [&, out = writer.data()](auto left, auto right) {
-    for_all_rows(arguments.rows, [=](int64_t i) {
-      out[i] = Operator()(left[i], right[i]);
+    combine_rows(arguments.rows, left, right, out, [](double a, double b, double& result) {
+      result = Operator()(a, b);
       return 0;
     });
   });

@@ -11,6 +11,7 @@
 #include "query/ast/print.h"
 #include "query/expressions/casts.h"
 #include "query/expressions/logic.h"
+#include "query/expressions/number_loops.h"
 #include "query/expressions/predicate.h"
 #include "query/expressions/row_kernel.h"
 #include "query/expressions/spelled_constant.h"
@@ -36,9 +37,8 @@ void with_operator(Comparator comparator, auto use) {
 template <class T>
 void compare_numbers(Comparator comparator, const Arguments& arguments, uint64_t* bits) {
   with_operator(comparator, [&](auto holds) {
-    with_two_arguments<T>(arguments, [&](auto left, auto right) {
-      pack_bits(arguments.rows, bits, [=](int64_t i) { return holds(left[i], right[i]); });
-    });
+    with_two_arguments<T>(arguments,
+                          [&](auto left, auto right) { compare_rows(arguments.rows, left, right, bits, holds); });
   });
 }
 

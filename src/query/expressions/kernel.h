@@ -52,21 +52,4 @@ QUORVANE_HOT_LOOP __attribute__((flatten)) void pack_bits(int64_t count, uint64_
   write_bits(bits, count, test);
 }
 
-/// Stands for an array whose values are all the same.
-template <class T>
-struct Repeated {
-  T value;
-  T operator[](int64_t) const { return value; }
-};
-
-/// Calls `loop` with two indexable arguments: each is a pointer or, for a single value, a Repeated.
-template <class T, class Loop>
-auto with_two_arguments(const Arguments& arguments, Loop loop) {
-  const T* left = arguments[0].data()->GetValues<T>(1);
-  const T* right = arguments[1].data()->GetValues<T>(1);
-  if (arguments[0].length() < arguments.rows) return loop(Repeated<T>{*left}, right);
-  if (arguments[1].length() < arguments.rows) return loop(left, Repeated<T>{*right});
-  return loop(left, right);
-}
-
 }  // namespace quorvane

@@ -2,32 +2,23 @@
 
 #include <algorithm>
 
+#include "base/lane_bits.h"
 #include "base/platform.h"
 #include "base/prefetch.h"
 
 namespace quorvane {
 namespace {
 
-/// Writes test(values[i]) to bit i. Each lane of a vector register collects bits in a word as wide as its value, so
-/// nothing has to be narrowed.
+/// Writes test(values[i]) to bit i.
 template <class T, class Test>
 QUORVANE_ALWAYS_INLINE void mark(const void* first, size_t count, uint64_t* bits, Test test) {
-  using Word = std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>;
-  constexpr Word kWordBits = 8 * sizeof(Word);
   const char* values = static_cast<const char*>(first);
-  for (; count >= 64; count -= 64, ++bits) {
+  auto prefetch = [=](size_t i) __attribute__((always_inline)) {
     // Only 64-bit values are read from the file in place.
-    if constexpr (sizeof(T) == 8)
-      for (size_t line = 0; line < 8; ++line) prefetch_ahead(values + line * kCacheLineBytes);
-    uint64_t marks = 0;
-    for (size_t shift = 0; shift < 64; shift += kWordBits, values += kWordBits * sizeof(T)) {
-      Word word = 0;
-      for (Word i = 0; i < kWordBits; ++i) word |= Word{test(load<T>(values + i * sizeof(T)))} << i;
-      marks |= uint64_t{word} << shift;
-    }
-    *bits = marks;
-  }
-  write_bits(bits, count, [&](size_t i) { return test(load<T>(values + i * sizeof(T))); });
+    if constexpr (sizeof(T) == 8) prefetch_lines_ahead(values + i * sizeof(T), 64 * sizeof(T));
+  };
+  write_lane_bits<T>(
+      bits, count, [=](size_t i) { return test(load<T>(values + i * sizeof(T))); }, prefetch);
 }
 
 }  // namespace
