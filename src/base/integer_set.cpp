@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <bit>
+#include <tuple>
 
 #include "base/bits.h"
 #include "base/hash.h"
+#include "base/prefetch.h"
 
 #ifdef __x86_64__
 #include <immintrin.h>
@@ -45,6 +47,19 @@ __attribute__((target("avx2"))) size_t gather_from_bitmap(std::span<const uint32
     const __m256i words = _mm256_i32gather_epi32(reinterpret_cast<const int*>(bitmap), _mm256_srli_epi32(places, 5), 4);
     const __m256i as_signs = _mm256_sllv_epi32(words, _mm256_andnot_si256(places, low_bits));
     reinterpret_cast<uint8_t*>(bits)[i / 8] = _mm256_movemask_ps(_mm256_castsi256_ps(as_signs));
+  }
+  return count;
+}
+
+/// Does the same for numbers of 64 bits.
+__attribute__((target("avx2"))) size_t gather_from_bitmap(std::span<const int64_t> numbers, uint64_t smallest,
+                                                          uint32_t width, const uint64_t* bitmap, uint64_t* bits) {
+  const size_t count = numbers.size() / 64 * 64;
+  for (size_t first = 0; first < count; first += 64) {
+    prefetch_lines_ahead(&numbers[first], 64 * sizeof(int64_t));
+    uint32_t places[64];
+    for (size_t i = 0; i < 64; ++i) places[i] = std::min<uint64_t>(numbers[first + i] - smallest, width);
+    gather_from_bitmap(places, 0, width, bitmap, bits + first / 64);
   }
   return count;
 }
@@ -100,8 +115,13 @@ bool IntegerSet::contains(int64_t number) const {
 }
 
 void IntegerSet::test(std::span<const int64_t> numbers, uint64_t* bits) const {
-  if (!bitmap_.empty()) return test_in_bitmap(numbers, smallest_, width_, bitmap_.data(), bits);
-  write_bits(bits, numbers.size(), [&](size_t i) { return contains(numbers[i]); });
+  if (bitmap_.empty()) return write_bits(bits, numbers.size(), [&](size_t i) { return contains(numbers[i]); });
+  size_t done = 0;
+#ifdef __x86_64__
+  if (width_ <= UINT32_MAX && __builtin_cpu_supports("avx2"))
+    done = gather_from_bitmap(numbers, smallest_, width_, bitmap_.data(), bits);
+#endif
+  test_in_bitmap(numbers.subspan(done), smallest_, width_, bitmap_.data(), bits + done / 64);
 }
 
 void IntegerSet::test(int64_t base, std::span<const uint32_t> differences, uint64_t* bits) const {

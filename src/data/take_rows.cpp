@@ -10,6 +10,7 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
+#include "base/prefetch.h"
 #include "data/array_writer.h"
 #include "data/text_column.h"
 
@@ -35,7 +36,27 @@ QUORVANE_HOT_LOOP Extent extent_of(const Index* rows, size_t count) {
   return {end, missing != 0};
 }
 
-/// Gathers one list of rows from any number of arrays.
+/// Tells whether a selection vector has so few gaps that the branch of `copy_stretches` is predictable.
+bool has_few_gaps(std::span<const uint16_t> rows) {
+  return !rows.empty() && size_t(rows.back() - rows.front()) < rows.size() + rows.size() / 32;
+}
+
+/// Gathers the rows of a selection vector, and copies each stretch without a gap in one piece.
+template <class Word>
+void copy_stretches(const Word* from, std::span<const uint16_t> rows, Word* __restrict out) {
+  constexpr size_t kStretch = 8;
+  size_t i = 0;
+  for (; i + kStretch <= rows.size(); i += kStretch) {
+    prefetch_ahead(from + rows[i]);
+    if (rows[i + kStretch - 1] - rows[i] == kStretch - 1)
+      std::memcpy(out + i, from + rows[i], kStretch * sizeof(Word));
+    else
+      for (size_t j = i; j < i + kStretch; ++j) out[j] = from[rows[j]];
+  }
+  for (; i < rows.size(); ++i) out[i] = from[rows[i]];
+}
+
+/// Gathers one list of rows from any number of arrays. A list of 16-bit rows is a selection vector, so it ascends.
 template <class Index>
 class Gatherer {
  public:
@@ -112,6 +133,9 @@ class Gatherer {
       const Word* from = data.GetValues<Word>(1) + first_;
       const Index* rows = rows_.data();
       Word* out = buffer->mutable_data_as<Word>();
+      if constexpr (std::is_same_v<Index, uint16_t>)
+        if (const auto own = rows_.subspan(begin, end - begin); has_few_gaps(own))
+          return copy_stretches(from, own, out + begin);
       if (extent_.has_missing)
         for (size_t i = begin; i < end; ++i) out[i] = is_missing(i) ? 0 : from[rows[i]];
       else
@@ -180,13 +204,9 @@ class Gatherer {
 
 }  // namespace
 
-ArrayPtr take_rows(const arrow::Array& array, std::span<const uint16_t> rows, int64_t first) {
-  return Gatherer(rows, first, nullptr).from(array);
-}
-
 ArrayPtr take_rows(const arrow::Array& array, const RowSelection& rows) {
   if (!rows.selected) return array.Slice(rows.first, rows.count);
-  return take_rows(array, std::span(rows.selected, rows.count), rows.first);
+  return Gatherer(std::span(rows.selected, rows.count), rows.first, nullptr).from(array);
 }
 
 ArrayPtr take_rows(const arrow::Array& array, std::span<const uint32_t> rows) {

@@ -19,9 +19,6 @@ namespace quorvane {
 /// A 32-bit row number that yields NULL, for the padding of outer joins.
 inline constexpr uint32_t kNoRow = UINT32_MAX;
 
-/// Takes the rows `first + rows[i]`, on the calling thread.
-ArrayPtr take_rows(const arrow::Array&, std::span<const uint16_t> rows, int64_t first = 0);
-
 /// Takes the rows of a selection. A range becomes a slice, without a copy.
 ArrayPtr take_rows(const arrow::Array&, const RowSelection&);
 

@@ -54,6 +54,11 @@ TEST_CASE("rows are taken as Arrow's kernel takes them") {
     const uint16_t selected[] = {0, 2, 399};
     check_taken(*take_rows(*array, RowSelection{100, 3, selected}), *array, {100, 102, 499});
     CHECK_THROWS_WITH(take_rows(*array, RowSelection{101, 3, selected}), "Cannot take row 500 of 500");
+    std::vector<uint16_t> nearly_all;
+    for (uint16_t row = 0; row < 400; ++row)
+      if (row % 57 != 8) nearly_all.push_back(row);
+    check_taken(*take_rows(*array, RowSelection{0, std::ssize(nearly_all), nearly_all.data()}), *array,
+                {nearly_all.begin(), nearly_all.end()});
     const std::vector<uint32_t> only_nulls(3, kNoRow);
     CHECK(take_rows(*array->Slice(0, 0), only_nulls)->null_count() == 3);
   }
@@ -62,12 +67,13 @@ TEST_CASE("rows are taken as Arrow's kernel takes them") {
 TEST_CASE("a set of integers knows its members, however far apart they are") {
   for (const std::vector<int64_t>& members : std::vector<std::vector<int64_t>>{
            {}, {0}, {5, -58, 5}, {INT64_MAX, INT64_MAX - 63}, {INT64_MIN, 0, INT64_MAX}, {7, int64_t{1} << 40}}) {
-    std::vector<int64_t> asked{INT64_MIN, -1, 0, 1, INT64_MAX};
+    std::vector<int64_t> asked{INT64_MIN, -1, 0, 1, int64_t{1} << 32, INT64_MAX};
     for (uint64_t member : members)
       asked.insert(asked.end(), {int64_t(member - 1), int64_t(member), int64_t(member + 1)});
-    uint64_t found;
-    IntegerSet(members).test(asked, &found);
-    for (size_t i = 0; i < asked.size(); ++i) CHECK(get_bit(&found, i) == (std::ranges::count(members, asked[i]) > 0));
+    for (size_t i = 0; asked.size() < 150; ++i) asked.push_back(asked[i]);  // Two whole words and a part of one.
+    uint64_t found[3];
+    IntegerSet(members).test(asked, found);
+    for (size_t i = 0; i < asked.size(); ++i) CHECK(get_bit(found, i) == (std::ranges::count(members, asked[i]) > 0));
   }
 }
 
