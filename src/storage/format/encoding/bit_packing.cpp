@@ -9,40 +9,74 @@ namespace quorvane {
 namespace {
 
 using Bytes16 = uint8_t __attribute__((vector_size(16)));
-using Words4 = uint32_t __attribute__((vector_size(16)));
 
-/// The largest width at which a number lies within four bytes, wherever in the first it starts.
-constexpr unsigned kWidestInWord = 25;
+/// The largest width at which a number lies within one word, wherever in the first byte it starts.
+template <class Word>
+constexpr unsigned kWidestIn = 8 * sizeof(Word) - 7;
 
-/// Unpacks four numbers at once: a shuffle gives each its four bytes, and a shift drops the bits before it.
-struct FourNumbers {
+/// Unpacks as many numbers at once as 16 bytes hold words: a shuffle gives each its bytes, and a shift drops the bits
+/// before it.
+template <class Word>
+struct Lanes {
+  using Words [[gnu::vector_size(16)]] = Word;
+  static constexpr unsigned kCount = 16 / sizeof(Word);
+
+  size_t first_byte;
   Bytes16 bytes;
-  Words4 shifts;
+  Words shifts;
 
-  QUORVANE_ALWAYS_INLINE FourNumbers(unsigned first_bit, unsigned width) {
-    Words4 bits = first_bit + Words4{0, 1, 2, 3} * width;
-    bytes = reinterpret_cast<Bytes16>(bits / 8 * 0x0101'0101 + 0x0302'0100);
-    shifts = bits % 8;
+  QUORVANE_ALWAYS_INLINE static Lanes starting_at(unsigned first_bit, unsigned width) {
+    constexpr auto kEveryByte = static_cast<Word>(0x0101'0101'0101'0101),
+                   kAscending = static_cast<Word>(0x0706'0504'0302'0100);
+    Words bits = {};
+    for (unsigned lane = 0; lane < kCount; ++lane) bits[lane] = first_bit % 8 + lane * width;
+    return {first_bit / 8, reinterpret_cast<Bytes16>(bits / 8 * kEveryByte + kAscending), bits % 8};
   }
 
-  QUORVANE_ALWAYS_INLINE Words4 unpack(const char* packed) const {
+  QUORVANE_ALWAYS_INLINE Words unpack(const char* packed) const {
 #ifdef __clang__
-    return reinterpret_cast<Words4>(__builtin_shufflevector(load<Bytes16>(packed), bytes)) >> shifts;
+    return reinterpret_cast<Words>(__builtin_shufflevector(load<Bytes16>(packed + first_byte), bytes)) >> shifts;
 #else
-    return reinterpret_cast<Words4>(__builtin_shuffle(load<Bytes16>(packed), bytes)) >> shifts;
+    return reinterpret_cast<Words>(__builtin_shuffle(load<Bytes16>(packed + first_byte), bytes)) >> shifts;
 #endif
   }
 };
 
 /// Eight numbers fill `width` whole bytes, so every eight lie alike and one loop serves all widths.
-QUORVANE_HOT_LOOP void unpack_eights(const char* packed, unsigned width, size_t eights, uint32_t* out) {
-  const FourNumbers lower(0, width), upper(4 * width % 8, width);
-  const uint32_t mask = (uint32_t{1} << width) - 1;
+template <class Word>
+QUORVANE_HOT_LOOP void unpack_eights(const char* packed, unsigned width, size_t eights, Word* out) {
+  constexpr unsigned kLanes = Lanes<Word>::kCount;
+  Lanes<Word> parts[8 / kLanes];
+  for (unsigned i = 0; i < 8; i += kLanes) parts[i / kLanes] = Lanes<Word>::starting_at(i * width, width);
+  const Word mask = (Word{1} << width) - 1;
 #pragma GCC unroll 4
   for (; eights > 0; --eights, packed += width, out += 8) {
     prefetch_ahead(packed);
-    store(out, lower.unpack(packed) & mask);
-    store(out + 4, upper.unpack(packed + width / 2) & mask);
+    for (unsigned i = 0; i < 8; i += kLanes) store(out + i, parts[i / kLanes].unpack(packed) & mask);
+  }
+}
+
+template <class Word>
+QUORVANE_ALWAYS_INLINE void unpack_words(const char* packed, unsigned width, uint64_t first, std::span<Word> out) {
+  size_t i = 0;
+  if (width <= kWidestIn<Word> && out.size() >= 16) {
+    for (; (first + i) % 8 != 0; ++i) out[i] = static_cast<Word>(unpack_one(packed, width, first + i));
+    size_t eights = (out.size() - i) / 8;
+    unpack_eights(packed + (first + i) / 8 * width, width, eights, &out[i]);
+    i += eights * 8;
+  }
+  for (; i < out.size(); ++i) out[i] = static_cast<Word>(unpack_one(packed, width, first + i));
+}
+
+/// Unpacks into words of the given type first, a block at a time.
+template <class Word>
+QUORVANE_ALWAYS_INLINE void unpack_and_add(const char* packed, unsigned width, uint64_t first, int64_t base,
+                                           std::span<int64_t> out) {
+  Word differences[1024];
+  for (size_t done = 0; done < out.size(); done += std::size(differences)) {
+    size_t count = std::min(std::size(differences), out.size() - done);
+    unpack_words<Word>(packed, width, first + done, {differences, count});
+    for (size_t i = 0; i < count; ++i) out[done + i] = static_cast<int64_t>(uint64_t{differences[i]} + base);
   }
 }
 
@@ -69,28 +103,13 @@ QUORVANE_HOT_LOOP void pack_bits(std::span<const int64_t> values, int64_t base, 
 }
 
 QUORVANE_HOT_LOOP void unpack_bits(const char* packed, unsigned width, uint64_t first, std::span<uint32_t> out) {
-  size_t i = 0;
-  if (width <= kWidestInWord && out.size() >= 16) {
-    for (; (first + i) % 8 != 0; ++i) out[i] = static_cast<uint32_t>(unpack_one(packed, width, first + i));
-    size_t eights = (out.size() - i) / 8;
-    unpack_eights(packed + (first + i) / 8 * width, width, eights, &out[i]);
-    i += eights * 8;
-  }
-  for (; i < out.size(); ++i) out[i] = static_cast<uint32_t>(unpack_one(packed, width, first + i));
+  unpack_words(packed, width, first, out);
 }
 
 QUORVANE_HOT_LOOP void unpack_bits(const char* packed, unsigned width, uint64_t first, int64_t base,
                                    std::span<int64_t> out) {
-  if (width > kWidestInWord) {
-    for (size_t i = 0; i < out.size(); ++i) out[i] = static_cast<int64_t>(unpack_one(packed, width, first + i) + base);
-    return;
-  }
-  uint32_t differences[1024];
-  for (size_t done = 0; done < out.size(); done += std::size(differences)) {
-    size_t count = std::min(std::size(differences), out.size() - done);
-    unpack_bits(packed, width, first + done, {differences, count});
-    for (size_t i = 0; i < count; ++i) out[done + i] = static_cast<int64_t>(uint64_t{differences[i]} + base);
-  }
+  if (width <= kWidestIn<uint32_t>) return unpack_and_add<uint32_t>(packed, width, first, base, out);
+  unpack_and_add<uint64_t>(packed, width, first, base, out);
 }
 
 }  // namespace quorvane
