@@ -16,7 +16,7 @@ constexpr size_t kFewSlots = 64;
 constexpr int kCopyBits = 3;
 
 QUORVANE_HOT_LOOP void choose_copies(std::span<const uint32_t> slots, uint32_t* __restrict out) {
-  for (uint32_t i = 0; i < slots.size(); ++i) out[i] = slots[i] << kCopyBits | i % (1 << kCopyBits);
+  for (uint32_t i = 0, count = slots.size(); i < count; ++i) out[i] = slots[i] << kCopyBits | i % (1 << kCopyBits);
 }
 
 /// Calls run.template operator()<N>() for the N that equals `count`, which is at most Most.
@@ -43,9 +43,10 @@ GroupAccumulators::GroupAccumulators(std::span<const AggregateSpec> specs, size_
   cells_.assign(slots_ * width_, 0);
 }
 
+/// Inlined among its other forms, the loop would run out of registers.
 template <bool CountsRows, size_t Floats, size_t Integers>
-void GroupAccumulators::add_sums(std::span<const uint32_t> slots, std::span<const ValueBlock> values,
-                                 size_t first_float, size_t first_integer) {
+[[gnu::noinline]] void GroupAccumulators::add_sums(std::span<const uint32_t> slots, std::span<const ValueBlock> values,
+                                                   size_t first_float, size_t first_integer) {
   std::array<const char*, Floats> floats;
   std::array<const char*, Integers> integers;
   for (size_t k = 0; k < Floats; ++k) floats[k] = values[float_sums_[first_float + k]].values<double>().bytes;
@@ -54,7 +55,9 @@ void GroupAccumulators::add_sums(std::span<const uint32_t> slots, std::span<cons
   uint64_t* const all_cells = cells_.data();
   const size_t width = width_, float_cell = 1 + first_float, integer_cell = 1 + float_sums_.size() + first_integer;
   uint32_t* next_used = used_slots_.data() + used_count_;
-  for (size_t i = 0; i < slots.size(); ++i) {
+  const size_t rows = slots.size();
+#pragma GCC unroll 4
+  for (size_t i = 0; i < rows; ++i) {
     uint64_t* cells = all_cells + slots[i] * width;
     if constexpr (CountsRows)
       if (cells[0]++ == 0) [[unlikely]]

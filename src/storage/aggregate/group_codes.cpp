@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "base/parallel.h"
+#include "base/prefetch.h"
 #include "base/rounds.h"
 #include "data/array_writer.h"
 #include "storage/format/segment_cache.h"
@@ -39,14 +40,19 @@ std::shared_ptr<const GroupCodeCache> cached_segment_codes(SegmentReader& reader
 
 template <class Code>
 void translate(Unaligned<Code> codes, const RowSelection& rows, const uint32_t* translation, uint32_t* __restrict out) {
-  const int64_t first = rows.first, count = rows.count;
-  if (const uint16_t* selected = rows.selected) {
-#pragma GCC unroll 4
-    for (int64_t i = 0; i < count; ++i) out[i] = translation[codes[first + selected[i]]];
-  } else {
-#pragma GCC unroll 4
-    for (int64_t i = 0; i < count; ++i) out[i] = translation[codes[first + i]];
-  }
+  constexpr int64_t kStretch = 16;
+  const char* first = codes.bytes + rows.first * sizeof(Code);
+  auto translate_rows = [=, count = rows.count](auto row_at) {
+    const Unaligned<Code> own(first);
+    int64_t i = 0;
+    for (; i + kStretch <= count; i += kStretch) {
+      prefetch_ahead(first + row_at(i) * sizeof(Code));
+      for (int64_t j = i; j < i + kStretch; ++j) out[j] = translation[own[row_at(j)]];
+    }
+    for (; i < count; ++i) out[i] = translation[own[row_at(i)]];
+  };
+  if (rows.selected) return translate_rows([selected = rows.selected](int64_t i) { return selected[i]; });
+  translate_rows(std::identity());
 }
 
 size_t count_shared_members(const GroupKeyCache& earlier, const Snapshot& table) {

@@ -55,7 +55,7 @@ void ValueBlock::read(const Chunk& chunk, const RowSelection& rows) {
   if (has_nulls_) zero_values_unless(valid_rows());
 }
 
-void ValueBlock::fill(uint64_t bits, size_t rows) {
+QUORVANE_HOT_LOOP void ValueBlock::fill(uint64_t bits, size_t rows) {
   reset(rows);
   for (size_t i = 0; i < rows; ++i) store(buffer_ + i * sizeof bits, bits);
   values_ = buffer_;
