@@ -56,7 +56,7 @@ TEST_CASE("rows are taken as Arrow's kernel takes them") {
     CHECK_THROWS_WITH(take_rows(*array, RowSelection{101, 3, selected}), "Cannot take row 500 of 500");
     std::vector<uint16_t> nearly_all;
     for (uint16_t row = 0; row < 400; ++row)
-      if (row % 57 != 8) nearly_all.push_back(row);
+      if (row % 54 != 3) nearly_all.push_back(row);
     check_taken(*take_rows(*array, RowSelection{0, std::ssize(nearly_all), nearly_all.data()}), *array,
                 {nearly_all.begin(), nearly_all.end()});
     const std::vector<uint32_t> only_nulls(3, kNoRow);
