@@ -106,7 +106,7 @@ ExecutionResult execute_insert(const sql::Insert& insert, ExecutorContext& conte
   if (try_insert_one_row(target, insert, context)) return ExecutionResult::count(1);
   auto rows = [&](const TableSchema& schema) {
     if (insert.columns && insert.columns->empty()) return row_of_defaults(schema, context.now);
-    return rows_of_values(insert.values, target_columns(insert.columns, schema), context);
+    return rows_of_values(insert.values, target_columns(insert.columns, schema), context.now);
   };
   return insert_rows(target, rows, context);
 }

@@ -6,7 +6,6 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "base/parallel.h"
 #include "data/coerce.h"
 #include "data/defaults.h"
 
@@ -28,7 +27,7 @@ TargetColumns target_columns(const std::optional<std::vector<std::string>>& name
   return targets;
 }
 
-BatchPtr rows_of_values(const sql::ValueRows& values, const TargetColumns& targets, CallContext& context) {
+BatchPtr rows_of_values(const sql::ValueRows& values, const TargetColumns& targets, Instant now) {
   size_t width = targets.size();
   for (size_t row = 0; row < values.size(); ++row)
     if (size_t cells = values.row(row).size(); cells != width)
@@ -37,14 +36,13 @@ BatchPtr rows_of_values(const sql::ValueRows& values, const TargetColumns& targe
 
   std::vector<Value> filled;
   if (!values.defaults.empty() || !values.spellings.empty()) filled = values.cells;
-  for (uint32_t place : values.defaults) filled[place] = default_value_of(*targets[place % width], context.now);
+  for (uint32_t place : values.defaults) filled[place] = default_value_of(*targets[place % width], now);
   for (const auto& [place, text] : values.spellings)
     if (is_text(targets[place % width]->type)) filled[place] = Value::string(text);
   std::span<const Value> cells = filled.empty() ? values.cells : filled;
 
-  std::vector<ArrayPtr> arrays(width);
-  parallel_for_rows(context, values.size(), width,
-                    [&](size_t i) { arrays[i] = coerce(cells.subspan(i), *targets[i], width); });
+  std::vector<ArrayPtr> arrays;
+  for (size_t i = 0; i < width; ++i) arrays.push_back(coerce(cells.subspan(i), *targets[i], width));
   return rows_of_arrays(std::move(arrays), static_cast<int64_t>(values.size()), targets);
 }
 

@@ -19,7 +19,7 @@ using TargetColumns = std::vector<const Column*>;
 TargetColumns target_columns(const std::optional<std::vector<std::string>>& names, const TableSchema&);
 
 /// Returns the rows of VALUES under the names of their columns, every cell coerced and every DEFAULT filled in.
-BatchPtr rows_of_values(const sql::ValueRows&, const TargetColumns&, CallContext&);
+BatchPtr rows_of_values(const sql::ValueRows&, const TargetColumns&, Instant now);
 
 /// Does the same for one array for each column.
 BatchPtr rows_of_arrays(std::vector<ArrayPtr>, int64_t rows, const TargetColumns&);

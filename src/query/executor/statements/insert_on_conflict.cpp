@@ -32,7 +32,7 @@ class Upsert {
         table_(table),
         schema_(*table.schema),
         targets_(target_columns(statement.columns, schema_)),
-        offered_(with_defaults(rows_of_values(statement.values, targets_, context), schema_, context.now)),
+        offered_(with_defaults(rows_of_values(statement.values, targets_, context.now), schema_, context.now)),
         key_columns_(conflict_columns(statement.conflict_columns)),
         context_(context) {
     for (const Column& column : schema_.columns) offered_columns_.push_back(offered_->GetColumnByName(column.name));
