@@ -133,7 +133,8 @@ def large_table(bench, stores):
     )
 
     session, writers = stores.database.session(), []
-    scan = lambda: [session.sql("SELECT SUM(x) FROM t WHERE n >= 0") for _ in range(20)][-1]
+    # Cached totals would answer a condition that all rows of a group pass, and nothing would be scanned.
+    scan = lambda: [session.sql("SELECT SUM(x) FROM t WHERE x > 0.5") for _ in range(20)][-1]
 
     def start_or_stop_writer(name):
         if name == "ours":
