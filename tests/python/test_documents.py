@@ -3,6 +3,7 @@
 import doctest
 import inspect
 import re
+import runpy
 import subprocess
 import sys
 from pathlib import Path
@@ -45,6 +46,11 @@ def test_every_link_leads_to_a_file_or_a_heading():
             if not target.exists() or anchor and anchor not in anchors(target):
                 broken.append((page.name, file, anchor))
     assert broken == []
+
+
+def test_the_chart_shows_the_measurements():
+    draw = runpy.run_path(str(ROOT / "bench/chart.py"))["draw"]
+    assert draw((ROOT / "docs/performance.md").read_text()) == (ROOT / "docs/performance.svg").read_text()
 
 
 @pytest.mark.parametrize("program", sorted(ROOT.glob("examples/*.py")), ids=lambda program: program.name)
