@@ -27,8 +27,8 @@ struct StreamSize {
 };
 
 /// Runs the start of a stream, in rounds, until it ends or has given more than `enough` rows, and extrapolates. The
-/// stream is replaced by one that replays what was read, so no work is lost. If a morsel is too large to hold, the size
-/// is infinite.
+/// stream is replaced by one that replays what was read, so no work is lost. A morsel that is too large to hold
+/// makes the estimate infinite.
 StreamSize read_ahead(Stream&, uint64_t enough, CallContext&);
 
 }  // namespace quorvane
