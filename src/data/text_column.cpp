@@ -2,6 +2,8 @@
 
 #include <arrow/array.h>
 
+#include "data/take_rows.h"
+
 namespace quorvane {
 namespace {
 
@@ -46,6 +48,15 @@ TextColumn::TextColumn(const arrow::Array& array) : size_(array.length()), valid
 TextColumn::Validity TextColumn::validity_of(const arrow::ArrayData& data) {
   if (!data.MayHaveNulls()) return {};
   return {data.buffers[0]->data(), data.offset};
+}
+
+uint64_t text_bytes(const arrow::Array& column) {
+  if (!is_text(*column.type()) && !is_bytes(*column.type())) return 0;
+  const TextColumn texts(column);
+  if (!texts.is_dictionary()) return texts.all_entries().size();
+  uint64_t bytes = 0;
+  for (uint32_t key : dictionary_keys(column)) bytes += key == kNoRow ? 0 : texts.entry(key).size();
+  return bytes;
 }
 
 }  // namespace quorvane

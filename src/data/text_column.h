@@ -23,6 +23,9 @@ TypePtr plain_type(const TypePtr&);
 /// Does the same, but leaves blobs LargeBinary, as results show them whatever their size.
 TypePtr shown_type(const TypePtr&);
 
+/// Returns the length of all cells of a column of text or bytes, and 0 for any other.
+uint64_t text_bytes(const arrow::Array&);
+
 class TextColumn {
  public:
   explicit TextColumn(const arrow::Array&);

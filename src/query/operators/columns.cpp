@@ -126,15 +126,6 @@ ArrayPtr scatter_rows(const ArrayPtr& column, std::span<const uint32_t> places) 
   return take_rows(*column, rows);
 }
 
-uint64_t text_bytes(const arrow::Array& column) {
-  if (!is_text(*column.type()) && !is_bytes(*column.type())) return 0;
-  const TextColumn texts(column);
-  if (!texts.is_dictionary()) return texts.all_entries().size();
-  uint64_t bytes = 0;
-  for (uint32_t key : dictionary_keys(column)) bytes += key == kNoRow ? 0 : texts.entry(key).size();
-  return bytes;
-}
-
 IntegerRange integer_range(const arrow::Array& column, size_t rows) {
   const auto* values = column.data()->GetValues<int64_t>(1);
   if (column.null_count() == 0) return range_of(values, rows);

@@ -29,9 +29,6 @@ PoolVector<uint32_t> valid_rows(const arrow::Array&);
 /// Returns the column with each row at its place. The places must be a permutation of the rows.
 ArrayPtr scatter_rows(const ArrayPtr&, std::span<const uint32_t> places);
 
-/// Returns the length of all cells of a column of text or bytes, and 0 for any other.
-uint64_t text_bytes(const arrow::Array&);
-
 struct IntegerRange {
   int64_t lowest = INT64_MAX;
   int64_t highest = INT64_MIN;

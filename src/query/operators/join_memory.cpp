@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "base/error.h"
+#include "data/text_column.h"
 #include "query/operators/columns.h"
 #include "storage/scan/segment_reader.h"
 

@@ -11,7 +11,6 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/pool_vector.h"
-#include "data/take_rows.h"
 #include "data/text_column.h"
 #include "storage/format/blob_store.h"
 #include "storage/format/encoding/chunk_write.h"
@@ -39,12 +38,7 @@ uint64_t max_text_bytes(const arrow::Array& array, ColumnType type) {
   if (array.type_id() == arrow::Type::STRUCT) {
     return max_text_bytes(*static_cast<const arrow::StructArray&>(array).field(0), ColumnType::binary);
   }
-  const TextColumn texts(array);
-  uint64_t bytes = type == ColumnType::blob ? texts.size() * kBlobDescriptorHeadSize : 0;
-  if (!texts.is_dictionary()) return bytes + texts.all_entries().size();
-  for (uint32_t key : dictionary_keys(array))
-    if (key != kNoRow) bytes += texts.entry(key).size();
-  return bytes;
+  return text_bytes(array) + (type == ColumnType::blob ? array.length() * kBlobDescriptorHeadSize : 0);
 }
 
 bool are_consecutive(std::span<const RowId> ids) {

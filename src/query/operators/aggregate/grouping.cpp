@@ -9,6 +9,7 @@
 #include "base/parallel.h"
 #include "data/array_writer.h"
 #include "data/take_rows.h"
+#include "data/text_column.h"
 #include "query/operators/aggregate/group_values.h"
 #include "query/operators/aggregate/partitioned_groups.h"
 #include "query/operators/aggregate/state_aggregates.h"
